@@ -90,6 +90,7 @@ expose('orvanteelDesktop', {
   syncGitBranch: input => invoke('desktop:sync-git-branch', input),
   remoteControl: (id, action, planId) => invoke('desktop:remote-control', id, action, planId),
   onRemoteChanged: fn => subscribe('desktop:remote-changed', fn),
+  onCodexAccountsChanged: fn => subscribe('desktop:codex-accounts-changed', () => fn()),
   codexAccounts: session => invoke('desktop:codex-accounts', session),
   changeCodexAccount: (action, id, session) => invoke('desktop:codex-change', action, id, session),
   codexUsage: (id, force) => invoke('desktop:codex-usage', id, force),

@@ -85,7 +85,9 @@ export async function createServices(
 
   const credentialOptions = { report: authNotices.report };
   const signIn = new DesktopAuthManager(openExternal, accountCredential(credentialOptions));
-  const codexAccounts = new DesktopCodexAccounts(gatewayCredential(credentialOptions));
+  const codexAccounts = new DesktopCodexAccounts(gatewayCredential(credentialOptions), () =>
+    push('desktop:codex-accounts-changed'),
+  );
 
   const state = new ChatRunState();
   const terminals = new TerminalManager({ keepsEnvironment: isStartedInTerminal() });
@@ -101,6 +103,11 @@ export async function createServices(
       return withTimeout<unknown>(ended, STOP_PATIENCE_MS, () => {});
     },
     beforeAccountChange: () => withTimeout(remote.closeAll(), DASHBOARD_PATIENCE_MS, () => {}),
+    onSettingsChosen: chosen => grantWhatIsAllowed(chat, approvals, chosen),
+    afterAccountChange: () =>
+      void engine
+        .continueAfterSignIn()
+        .catch(error => console.warn('[Desktop] Cannot go on after the sign-in:', error)),
     openExternal,
     openPath: path => system.openPath(path),
     trash: path => system.trash(path),
@@ -188,10 +195,7 @@ export async function createServices(
       .tellChange()
       .catch(error => console.warn('[Desktop Settings] Cannot show a change:', error));
   onProjectServerDecided(showSettings);
-  void watchUserSettings(() => {
-    showSettings();
-    grantWhatIsAllowed(chat, approvals).catch(error => console.warn('[Desktop] Cannot ask anew:', error));
-  });
+  void watchUserSettings(showSettings);
   const engine: ChatEngine = new ChatEngine(chat);
   const sideChats = new SideChats(chat, engine);
 

@@ -67,6 +67,8 @@ export interface TurnFailure {
 
 export const NOT_SIGNED_IN = 'Not authenticated. Sign in first.';
 export const SESSION_EXPIRED = 'Session expired. Sign in again to continue.';
+export const OTHER_ACCOUNT =
+  'This was begun with another account. Try again to go on with the one that is signed in now.';
 
 /**
  * Nobody is signed in, or the service no longer knows who is asking. Of a refused request only the text arrives, and only

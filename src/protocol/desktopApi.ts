@@ -276,6 +276,8 @@ export interface OrvanteelDesktop {
     session?: string,
   ): Promise<{ cancelled: true } | undefined>;
   codexUsage(id: string, force?: boolean): Promise<CodexUsageReading>;
+  /** Without the user's doing: an account has gone. */
+  onCodexAccountsChanged(fn: () => void): Off;
 
   // ------------------------------------------------------------ background tasks
   listBackgroundTasks(input: InSession): Promise<BackgroundTaskSummary[]>;

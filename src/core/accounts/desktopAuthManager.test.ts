@@ -87,14 +87,27 @@ test('a sign-in that the keyring keeps back counts until it is refused, and is t
   expect(openedUrls).toEqual([]);
 });
 
-test('work that was begun as somebody else gets no token of whoever is signed in now', async () => {
+test.each([
+  ['robin@example.com', true],
+  ['somebody.else@example.com', false],
+  // The service doesn't tell.
+  ['', false],
+])('work of robin@example.com goes on once %j has signed in: %j', async (email, goesOn) => {
   const { manager, signIn } = await signedIn();
   const before = (await manager.getAccessToken(service.url))!;
+  const renewed = (await manager.refreshAccessToken(service.url, before))!;
+  const tokensOfWork = async () => [
+    await manager.getAccessToken(service.url, before),
+    await manager.refreshAccessToken(service.url, renewed),
+  ];
+  expect(await manager.getAccessToken(service.url, before)).toBe(renewed);
+
   await manager.logout();
-  await signIn();
-  expect(await manager.refreshAccessToken(service.url, before)).toBeUndefined();
-  const now = (await manager.getAccessToken(service.url))!;
-  expect(await manager.refreshAccessToken(service.url, now)).toEqual(expect.stringMatching(/^access-/));
+  expect(await tokensOfWork()).toEqual([undefined, undefined]);
+  service.profile.user.email = email;
+  const { accessToken } = await signIn();
+  expect(await manager.getAccessToken(service.url)).toBe(accessToken);
+  expect(await tokensOfWork()).toEqual(goesOn ? [accessToken, accessToken] : [undefined, undefined]);
 });
 
 const backWith = (query: string) => (url: string) => {
@@ -245,18 +258,23 @@ test('renewed tokens are stored before anything else is asked, and quitting can 
   expect(areTokensBeingRenewed()).toBe(false);
 });
 
-test.each(['out', 'in again'])('a renewal under way cannot undo signing %s', async change => {
-  const { manager, signIn } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
-  const answer = service.hold(tokenPath);
-  const renewal = manager.getAccessToken(service.url);
-  await service.request(tokenPath, 2);
+test.each(['out', 'in again', 'in as somebody else'])(
+  'a renewal under way cannot undo signing %s',
+  async change => {
+    const { manager, signIn } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
+    const answer = service.hold(tokenPath);
+    const renewal = manager.getAccessToken(service.url);
+    await service.request(tokenPath, 2);
 
-  const session = change === 'out' ? await manager.logout() : await signIn();
-  expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
-  answer();
-  expect(await renewal).toBe(session?.accessToken);
-  expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
-});
+    if (change === 'in as somebody else') service.profile.user.email = 'somebody.else@example.com';
+    const session = change === 'out' ? await manager.logout() : await signIn();
+    expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
+    answer();
+    // What was asked for by one person is never done as another.
+    expect(await renewal).toBe(change === 'in again' ? session?.accessToken : undefined);
+    expect(await manager.getAccessToken(service.url)).toBe(session?.accessToken);
+  },
+);
 
 test('a token from the environment counts, until somebody signs in because it was refused', async () => {
   const { manager, signIn } = await signedIn();

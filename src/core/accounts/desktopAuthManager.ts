@@ -36,6 +36,12 @@ export interface StoredSession {
 /** What a sign-in needs of the service's description of itself. */
 type SignInBootstrap = Pick<BackendBootstrap, 'auth'>;
 
+/** One sign-in of somebody's. All tokens that renew it belong to it. */
+interface SignInOwner {
+  /** As far as the service tells it. */
+  email: Promise<string | undefined>;
+}
+
 interface TokenRequest {
   token: Promise<string | undefined>;
   /** Set when the request renews because the service refused this token. */
@@ -61,10 +67,8 @@ export class DesktopAuthManager {
   #openSignInPage: (() => void) | null = null;
   /** Tokens that the service has refused when there was no other to be had. Whoever holds only these has to sign in. */
   readonly #refusedTokens = new Set<string>();
-  /** Handed out since the last sign-in. */
-  readonly #currentTokens = new Set<string>();
-  /** Those of earlier sign-ins. */
-  readonly #formerTokens = new Set<string>();
+  /** Work is known by the token that it began with, and gets no other person's. */
+  readonly #ownerByToken = new Map<string, SignInOwner>();
   /** The token from the environment, once the user has signed in because it was refused. */
   #replacedFixedToken: string | undefined;
   /** Raised by every completed sign-in and sign-out. */
@@ -77,10 +81,16 @@ export class DesktopAuthManager {
   }
 
   /** A token that is good for a while, renewed if need be; undefined when signed out. Fails when it can't be renewed now.
-   *  For what the user wants done. */
-  async getAccessToken(backendUrl: string): Promise<string | undefined> {
+   *  For what the user wants done. Work that goes on names a token that it has had: once somebody else has signed in, it
+   *  gets none. */
+  async getAccessToken(backendUrl: string, earlierToken?: string): Promise<string | undefined> {
     this.askAgain();
-    return this.#requestAccessToken(normalizeBaseUrl(backendUrl));
+    // Somebody else may sign in while the token of whoever asks now is being renewed.
+    const [ownToken, token] = await Promise.all([
+      earlierToken ?? this.#fixedToken() ?? this.readSession().then(session => session?.accessToken),
+      this.#requestAccessToken(normalizeBaseUrl(backendUrl)),
+    ]);
+    return token && ownToken && (await this.#isOfSamePerson(ownToken, token)) ? token : undefined;
   }
 
   /** The same for whoever only shows what the service tells: while the token can't be renewed, the one that is held.
@@ -117,15 +127,21 @@ export class DesktopAuthManager {
     return isAfter(session.accessTokenExpiresAt, Date.now()) || canRenew(session) ? session : undefined;
   }
 
-  /** Another token than the one that the service has refused; undefined when there is none to be had. Fails when it can't
-   *  be renewed now. */
+  /** Another token than the one that the service has refused, of the same person; undefined when there is none to be had.
+   *  Fails when it can't be renewed now. */
   async refreshAccessToken(backendUrl: string, rejectedToken: string): Promise<string | undefined> {
-    // Work that was begun as somebody else must not go on as whoever is signed in now.
-    if (this.#formerTokens.has(rejectedToken)) return undefined;
     const token = this.#fixedToken() ? undefined : await this.#renewedToken(backendUrl, rejectedToken);
-    if (this.#formerTokens.has(rejectedToken)) return undefined;
     if (!token) this.#refusedTokens.add(rejectedToken);
-    return token;
+    return token && (await this.#isOfSamePerson(rejectedToken, token)) ? token : undefined;
+  }
+
+  /** Also when that person has signed in anew between the two. Who can't be told is somebody else. */
+  async #isOfSamePerson(earlierToken: string, token: string): Promise<boolean> {
+    const earlier = this.#ownerByToken.get(earlierToken);
+    const owner = this.#ownerByToken.get(token);
+    if (earlierToken === token || (owner && earlier === owner)) return true;
+    const email = await owner?.email;
+    return email !== undefined && (await earlier?.email) === email;
   }
 
   async #renewedToken(backendUrl: string, rejectedToken: string): Promise<string | undefined> {
@@ -171,11 +187,13 @@ export class DesktopAuthManager {
     const url = normalizeBaseUrl(backendUrl);
     const tokens = await this.runBrowserLogin({ backendUrl: url, dashboardUrl });
     const session = buildStoredSession(url, tokens, dashboardUrl);
+    const user = this.#askForUser(session);
+    this.#ownerByToken.set(session.accessToken, { email: user.then(emailOf) });
     // At once: the browser can't be sent for the same tokens again.
     await this.storeSession(session);
     const fixedToken = this.#fixedToken();
     if (fixedToken && this.#refusedTokens.has(fixedToken)) this.#replacedFixedToken = fixedToken;
-    return this.#addUser(session);
+    return this.#addUser(session, await user);
   }
 
   /** Fails, and leaves the user signed in, when the stored sign-in can't be removed. */
@@ -185,9 +203,11 @@ export class DesktopAuthManager {
 
   async readSession(): Promise<StoredSession | null> {
     const session = await this.#credential.read();
-    return typeof session?.accessToken === 'string' && typeof session.backendUrl === 'string'
-      ? session
-      : null;
+    if (typeof session?.accessToken !== 'string' || typeof session.backendUrl !== 'string') return null;
+    if (!this.#ownerByToken.has(session.accessToken)) {
+      this.#ownerByToken.set(session.accessToken, { email: Promise.resolve(emailOf(session.user)) });
+    }
+    return session;
   }
 
   /** Makes this the sign-in; it holds at least until the application quits. */
@@ -196,11 +216,15 @@ export class DesktopAuthManager {
   }
 
   /** The sign-in works without, so a user that can't be read, or not soon, is no failure. */
-  async #addUser(session: StoredSession): Promise<StoredSession> {
-    const client = new BackendClient(session.backendUrl, session.accessToken);
+  async #askForUser({ backendUrl, accessToken }: StoredSession): Promise<BackendUser | undefined> {
+    const client = new BackendClient(backendUrl, accessToken);
     const profile = await withTimeout(client.getAuthProfile(), PROFILE_PATIENCE_MS, () => null);
-    if (!profile?.user) return session;
-    const complete = { ...session, user: profile.user };
+    return profile?.user;
+  }
+
+  async #addUser(session: StoredSession, user: BackendUser | undefined): Promise<StoredSession> {
+    if (!user) return session;
+    const complete = { ...session, user };
     await this.#inTurn(async () => {
       const stored = await this.readSession();
       if (stored?.accessToken === session.accessToken) await this.#credential.save(complete);
@@ -249,11 +273,7 @@ export class DesktopAuthManager {
   #requestAccessToken(url: string, rejectedToken?: string): Promise<string | undefined> {
     const running = this.#requestByBackendUrl.get(url);
     if (running) return running.token;
-    const resolved = this.#resolveAccessToken(url, rejectedToken).then(token => {
-      if (token && token !== this.#fixedToken()) this.#currentTokens.add(token);
-      return token;
-    });
-    const token = resolved.finally(() => {
+    const token = this.#resolveAccessToken(url, rejectedToken).finally(() => {
       if (this.#requestByBackendUrl.get(url) === request) this.#requestByBackendUrl.delete(url);
     });
     const request: TokenRequest = { token, rejectedToken };
@@ -296,6 +316,8 @@ export class DesktopAuthManager {
       return this.#inTurn(async () => {
         // The user has signed out, or in as somebody else, while the service was answering.
         if (this.#generation !== generation) return null;
+        const owner = this.#ownerByToken.get(session.accessToken);
+        if (owner) this.#ownerByToken.set(renewed.accessToken, owner);
         await this.#credential.save(renewed);
         return renewed;
       });
@@ -314,8 +336,6 @@ export class DesktopAuthManager {
       this.#generation += 1;
       // These still look after the previous account.
       this.#requestByBackendUrl.clear();
-      for (const token of this.#currentTokens) this.#formerTokens.add(token);
-      this.#currentTokens.clear();
     });
   }
 
@@ -350,6 +370,10 @@ function buildStoredSession(backendUrl: string, tokens: IdeTokens, dashboardUrl:
     ),
     dashboardUrl,
   };
+}
+
+function emailOf(user: BackendUser | undefined): string | undefined {
+  return typeof user?.email === 'string' && user.email ? user.email : undefined;
 }
 
 function expiryOf(time: unknown, seconds: unknown, defaultSeconds: number) {

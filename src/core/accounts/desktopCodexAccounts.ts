@@ -45,12 +45,15 @@ class CodexRenewalError extends Error {
  */
 export class DesktopCodexAccounts {
   readonly #credential: StoredCredential<GatewaySessions>;
+  readonly #onDropped: () => void;
   /** By the access token that is replaced. A refresh token works once, so everybody waits for the same renewal. */
   readonly #renewals = new Map<string, Promise<StoredGatewaySession | undefined>>();
   #changes: Promise<unknown> = Promise.resolve();
 
-  constructor(credential: StoredCredential<GatewaySessions>) {
+  /** `onDropped` hears that an account has gone because OpenAI doesn't know it any more. */
+  constructor(credential: StoredCredential<GatewaySessions>, onDropped = () => {}) {
     this.#credential = credential;
+    this.#onDropped = onDropped;
   }
 
   /** The default account comes first. Waits for all changes under way. */
@@ -214,6 +217,7 @@ export class DesktopCodexAccounts {
       if (renewed) await this.#credential.save({ ...sessions, [slot]: renewed });
       else await this.#dropSession(sessions, slot);
     });
+    if (!renewed) this.#onDropped();
     return renewed;
   }
 

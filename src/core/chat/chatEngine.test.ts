@@ -9,6 +9,7 @@ import {
   noWorkspaceServices,
 } from '../../../testing/chatNeighbours.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import { NOT_SIGNED_IN, OTHER_ACCOUNT } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../protocol/messages.ts';
 import { PLAN_APPROVED_MESSAGE } from '../../protocol/plans.ts';
@@ -677,6 +678,54 @@ test('the end of a background command goes on with the conversation, unless it w
   const again = [...texts, '', '{"exit_code":0}', 'Built again'];
   expect(textsOf((await chat.stored()).messages)).toEqual(again);
 });
+
+test.each(['the same person', 'somebody else'])(
+  'the end of a background command waits until its user is signed in again, here %s',
+  async who => {
+    const notify: Parameters<ChatHost['tools']['createShellNotifications']>[1][] = [];
+    const { tools } = runningTools(async ({ toolId }) => ({ toolId, result: {} }));
+    const signedIn = { person: 'robin', token: 'robin-1' as string | undefined };
+    const chat = await engineForTest({
+      tools: {
+        ...tools,
+        createShellNotifications(_mayDeliver, deliver) {
+          notify.push(deliver);
+          return tools.createShellNotifications();
+        },
+        appendShellNotifications: messages => [...messages, { role: 'assistant', text: 'It has ended.' }],
+      },
+      signIn: {
+        getAccessToken: async (_url, earlierToken = signedIn.person) =>
+          earlierToken.startsWith(signedIn.person) ? signedIn.token : undefined,
+        refreshAccessToken: async () => undefined,
+      },
+    });
+    const requests = () => chat.service.requests.filter(({ path }) => path === '/api/chat/stream');
+    chat.service.turn(turn => turn.reply('Started'));
+    await chat.send('Build it');
+
+    signedIn.token = undefined;
+    await notify[0]([], () => true);
+    expect(ofType(chat.events, 'error').at(-1)).toMatchObject({ message: NOT_SIGNED_IN });
+    const isSame = who === 'the same person';
+    Object.assign(signedIn, isSame ? { token: 'robin-2' } : { person: 'kim', token: 'kim-1' });
+    chat.service.turn(turn => turn.reply('It is built'));
+    await chat.engine.continueAfterSignIn();
+    await chat.host.state.activeRunTasks.get(chat.sessionId);
+    expect(requests()).toHaveLength(isSame ? 2 : 1);
+    if (isSame) return;
+
+    await notify[0]([], () => true);
+    expect(ofType(chat.events, 'error').at(-1)).toMatchObject({ message: OTHER_ACCOUNT, retryable: true });
+    expect(requests()).toHaveLength(1);
+    // A click is enough.
+    await chat.send({}, true);
+    expect(requests().map(({ headers }) => headers.authorization)).toEqual([
+      'Bearer robin-1',
+      'Bearer kim-1',
+    ]);
+  },
+);
 
 test('after a usage limit no background command goes on with the conversation', async () => {
   const cancel = vi.fn();

@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import type { SentMessage } from '../../protocol/conversation.ts';
 import type { RetryChatInput, StartChatInput } from '../../protocol/desktopApi.ts';
 import { getBackendErrorStatusCode } from '../service/backendErrors.ts';
-import type { ChatHost, ChatRunOptions, EditedTurnState, ShellNotificationDelivery } from './chatHost.ts';
+import { loadConfig } from '../storage/config.ts';
+import type { ChatHost, ChatRunOptions, EditedTurnState } from './chatHost.ts';
 import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
 import { ChatRun, describeFailure, isRetryable } from './chatRun.ts';
 import { emitChat, keepUnsentMessage } from './sessionWrites.ts';
@@ -32,14 +33,19 @@ export class ChatEngine {
     retry: boolean,
     {
       notification,
+      earlierToken,
       submission,
       isRemote,
-    }: { notification?: ShellNotificationDelivery; submission?: SentMessage; isRemote?: boolean } = {},
+    }: Pick<ChatRunOptions, 'notification' | 'earlierToken'> & {
+      submission?: SentMessage;
+      isRemote?: boolean;
+    } = {},
   ): { ok: true } {
     const { state, remote } = this.#host;
     const { sessionId, requestId } = input;
     state.refuseDuringWorkspaceMutation();
     if (state.isBusy(sessionId)) throw new Error('This thread already has an active run.');
+    state.awaitingSignIn.delete(sessionId);
     const startInput: StartChatInput = { ...input, text: input.text ?? '' };
     const edit: EditedTurnState = { removedTasks: new Set(), rolledBack: false };
     const started: Parameters<typeof state.runEvents.begin>[0] = {
@@ -53,7 +59,7 @@ export class ChatEngine {
     // The window hasn't begun it, and a message that is sent there from now on has to wait.
     if (isRemote) this.#host.push('desktop:chat-event', started);
     const task = this.#keep(sessionId, submission)
-      .then(() => this.runChat(startInput, { retry, notification, edit, remote: isRemote }))
+      .then(() => this.runChat(startInput, { retry, notification, earlierToken, edit, remote: isRemote }))
       .catch(error => this.#reportFailure(sessionId, error, !retry))
       .then(() => this.#endTask(startInput, edit));
     state.activeRunTasks.set(sessionId, task);
@@ -140,6 +146,7 @@ export class ChatEngine {
           const requestId = randomUUID();
           this.startDetachedChatRun({ sessionId, requestId }, true, {
             notification: { events, isCurrent },
+            earlierToken: state.lastTokens.get(sessionId),
           });
           await state.activeRunTasks.get(sessionId);
         },
@@ -148,6 +155,22 @@ export class ChatEngine {
       state.shellNotifications.set(sessionId, notifications);
     }
     return notifications;
+  }
+
+  /** Somebody has signed in. Conversations of that person that had to wait for it go on; all others wait for a click. */
+  async continueAfterSignIn(): Promise<void> {
+    const { state, sessions, signIn } = this.#host;
+    const { backendUrl } = await loadConfig();
+    for (const sessionId of [...state.awaitingSignIn]) {
+      const earlierToken = state.lastTokens.get(sessionId);
+      if (!(await signIn.getAccessToken(backendUrl, earlierToken))) continue;
+      const session = await sessions.loadSession(sessionId);
+      // The user may have gone on or given up meanwhile.
+      const isWaiting = session?.turnFailure && state.awaitingSignIn.has(sessionId);
+      if (isWaiting && this.#mayContinueByItself(sessionId)) {
+        this.startDetachedChatRun({ sessionId, requestId: randomUUID() }, true, { earlierToken });
+      }
+    }
   }
 
   /** Together with what the page saves as it sends the message: its composer is empty now. */

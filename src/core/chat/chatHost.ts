@@ -33,9 +33,10 @@ export interface ChatHost {
   readonly sessions: DesktopSessionStore;
   readonly repositories: DesktopRepositoryStore;
   readonly signIn: {
-    /** Undefined when signed out. Like the next one, it fails when the token can't be renewed now. */
-    getAccessToken(backendUrl: string): Promise<string | undefined>;
-    /** A new token in place of the rejected one. */
+    /** Undefined when signed out. Like the next one, it fails when the token can't be renewed now. Work that was begun
+     *  before names a token that it has had: it gets only those of the same person. */
+    getAccessToken(backendUrl: string, earlierToken?: string): Promise<string | undefined>;
+    /** A new token of the same person in place of the rejected one. */
     refreshAccessToken(backendUrl: string, rejectedToken: string): Promise<string | undefined>;
   };
   readonly gatewayAccounts: GatewayAccounts;
@@ -85,6 +86,10 @@ export class ChatRunState {
   /** For a window that opens while they go on. */
   readonly runEvents = new RunEvents();
   readonly shellNotifications = new Map<string, ShellNotificationSession>();
+  /** By conversation: the token that its last run began with. What goes on by itself is that person's. */
+  readonly lastTokens = new Map<string, string>();
+  /** Conversations that could not go on by themselves, because that person wasn't signed in any more. */
+  readonly awaitingSignIn = new Set<string>();
   /** By conversation: the panel as the page last saved it; every later write keeps it. */
   readonly sessionWorkbenchStates = new Map<string, WorkbenchState>();
   readonly sentHistories = new SentHistories();
@@ -132,6 +137,8 @@ export interface ChatRunOptions {
   retry?: boolean;
   /** Ends of background commands that the agent asked to be told of: they start this run. */
   notification?: ShellNotificationDelivery;
+  /** Nobody has asked for it just now: it goes on what this token's owner had begun. */
+  earlierToken?: string;
   edit?: EditedTurnState;
   side?: SideRunHooks;
   /** Started from the dashboard, so perhaps nobody is at the window. */

@@ -2,6 +2,7 @@ import { EVENT_USES, type ChatEvent } from '../../protocol/chatEvent.ts';
 import { resolveDesktopContextUsageMetadata } from '../../protocol/contextWindow.ts';
 import {
   NOT_SIGNED_IN,
+  OTHER_ACCOUNT,
   SESSION_EXPIRED,
   type DesktopSession,
   type TurnFailure,
@@ -95,6 +96,8 @@ export class ChatRun {
   #turn!: PreparedTurn;
   #history!: RunHistory;
   #tools!: RunTools;
+  /** Tells whose run it is. */
+  #accessToken: string | undefined;
 
   /** Only the next start of the application asks for it. */
   #activeSessionNoted: Promise<void> | undefined;
@@ -102,12 +105,8 @@ export class ChatRun {
   /** A run repeats its stream only once. */
   #hasAutoContinued = false;
   #hasCommittedToolHistory = false;
-  #completionReceived = false;
-  #limitReached = false;
   /** The first completion, limit or error decides how the turn ends. */
-  #terminalOutcomeHandled = false;
-  /** The user has been told that the turn failed. */
-  #failureReported = false;
+  #outcome: 'completed' | 'limit' | 'failed' | undefined;
 
   constructor(
     host: ChatHost,
@@ -177,12 +176,27 @@ export class ChatRun {
 
   async #prepare() {
     const { stopSignal, backendUrl } = this.#client;
-    const accessToken = await untilStopped(this.#host.signIn.getAccessToken(backendUrl), stopSignal);
-    if (!accessToken && !this.#mustStop) throw new Error(NOT_SIGNED_IN);
+    const { state, signIn } = this.#host;
+    const { earlierToken, notification } = this.#options;
+    const accessToken = await untilStopped(signIn.getAccessToken(backendUrl, earlierToken), stopSignal);
+    if (!accessToken && !this.#mustStop) {
+      if (notification) state.awaitingSignIn.add(this.#runId);
+      throw new Error((await this.#isSomebodyElseSignedIn(earlierToken)) ? OTHER_ACCOUNT : NOT_SIGNED_IN);
+    }
     this.#client.setAuthToken(accessToken);
+    this.#accessToken = accessToken;
+    if (accessToken && !this.#options.side) state.lastTokens.set(this.#runId, accessToken);
     const { session } = this.#history;
     const sources = { host: this.#host, config: this.#config, client: this.#client, session, stopSignal };
     this.#turn = await prepareTurn(sources, this.#input, this.#options.retry ?? false);
+  }
+
+  async #isSomebodyElseSignedIn(ownToken: string | undefined): Promise<boolean> {
+    if (!ownToken) return false;
+    const { signIn } = this.#host;
+    const { backendUrl } = this.#client;
+    const tokenNow = await signIn.getAccessToken(backendUrl).catch(() => undefined);
+    return Boolean(tokenNow && !(await signIn.getAccessToken(backendUrl, ownToken)));
   }
 
   async #appendNotifications(events: NonNullable<ChatRunOptions['notification']>['events']) {
@@ -585,28 +599,24 @@ export class ChatRun {
   }
 
   #completeTurn(completion: Completion) {
-    this.#completionReceived = true;
-    this.#terminalOutcomeHandled = true;
+    this.#outcome ??= 'completed';
     this.#stream.completion = completion;
   }
 
   async #handleRunLimit(payload: Record<string, any>) {
-    if (this.#terminalOutcomeHandled || this.#isCancelled) return;
-    this.#terminalOutcomeHandled = true;
+    if (this.#outcome || this.#isCancelled) return;
+    this.#outcome = 'limit';
     const message = [payload.message, payload.title].find(text => typeof text === 'string' && text);
     const rollback = await this.#settleFailedTurn(message ?? 'Usage limit reached', false);
-    this.#limitReached = true;
-    this.#failureReported = true;
     this.#publish({ type: 'limit', sessionId: this.#runId, payload, rollback });
   }
 
   async #handleRunError(message: string, details: FailureDetails) {
-    if (this.#terminalOutcomeHandled || this.#isCancelled) return;
-    this.#terminalOutcomeHandled = true;
+    if (this.#outcome || this.#isCancelled) return;
+    this.#outcome = 'failed';
     const failure = await this.#explainFailure(message, details);
     const { message: shown, retryable, statusCode } = failure;
     const rollback = await this.#settleFailedTurn(shown, retryable);
-    this.#failureReported = true;
     const canRetry = !rollback && (retryable || statusCode === 401);
     // Of a change that was taken back nothing is left to be answered.
     if (!rollback) await this.#keepFailure({ ...failure, retryable: canRetry });
@@ -621,6 +631,9 @@ export class ChatRun {
     // All steps up to here are in the history, and another try goes on behind them.
     if (isTurnLimitError(message)) return { message: 'Max iterations reached', retryable: true };
     if (authFailure === 'refresh_unreachable') return { message, retryable: true };
+    if (statusCode === 401 && (await this.#isSomebodyElseSignedIn(this.#accessToken).catch(() => false))) {
+      return { message: OTHER_ACCOUNT, retryable: true };
+    }
     if (statusCode === 401 && !authFailure && this.#client.authToken) {
       // The service has taken back in the middle of its reply what it had accepted before.
       try {
@@ -669,9 +682,9 @@ export class ChatRun {
 
   /** A reply that is not on disk is no success, even when the service has sent all of it. */
   #reportWriteFailure() {
-    this.#completionReceived = false;
-    if (this.#isCancelled || this.#failureReported) return;
-    this.#failureReported = true;
+    const isReported = this.#outcome === 'limit' || this.#outcome === 'failed';
+    if (!isReported) this.#outcome = 'failed';
+    if (isReported || this.#isCancelled) return;
     this.#publish({
       type: 'error',
       sessionId: this.#runId,
@@ -688,9 +701,9 @@ export class ChatRun {
     const sessionId = this.#runId;
     await this.#history.latest();
     const wasCancelled = state.cancelledRuns.delete(sessionId);
-    if (wasCancelled || this.#limitReached) this.#notifications?.cancel();
+    if (wasCancelled || this.#outcome === 'limit') this.#notifications?.cancel();
     if (!this.#options.side) {
-      const outcome: HistoryTurnStatus = this.#completionReceived ? 'completed' : 'error';
+      const outcome: HistoryTurnStatus = this.#outcome === 'completed' ? 'completed' : 'error';
       const status = wasCancelled ? 'cancelled' : outcome;
       await sessions
         .serializeSessionTurnStartWrite(sessionId, () => sessions.finishSessionTurn(sessionId, status))

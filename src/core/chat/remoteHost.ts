@@ -70,12 +70,13 @@ async function prepareRemote(
   const session = await requireSession(chat, sessionId);
   if (!chat.isWindowOpen()) return null;
   const { backendUrl } = await loadConfig();
-  const getAuthToken = () => chat.signIn.getAccessToken(backendUrl);
-  const authToken = await getAuthToken();
+  const authToken = await chat.signIn.getAccessToken(backendUrl);
   if (!authToken) throw new Error('Sign in to Orvanteel before enabling remote control.');
   // Without a dashboard there would be nowhere to open the link.
   const models = modelsOf(await getLoginBootstrap(backendUrl));
   const availableModels = await getEnabledChatModels(models, session.workspaceRoot);
+  // Somebody else may have signed in by the time when the dashboard is told that the conversation has left it.
+  const getAuthToken = () => chat.signIn.getAccessToken(backendUrl, authToken);
   const renewAuthToken = (rejected: string) => chat.signIn.refreshAccessToken(backendUrl, rejected);
   return { session, availableModels, options: { backendUrl, authToken, getAuthToken, renewAuthToken } };
 }

@@ -41,7 +41,12 @@ export async function deleteSession(
   }
 }
 
-function forgetShellNotifications({ shellNotifications }: ChatRunState, sessionId: string) {
+function forgetShellNotifications(
+  { shellNotifications, lastTokens, awaitingSignIn }: ChatRunState,
+  sessionId: string,
+) {
+  lastTokens.delete(sessionId);
+  awaitingSignIn.delete(sessionId);
   shellNotifications.get(sessionId)?.cancel();
   shellNotifications.delete(sessionId);
 }

@@ -1,6 +1,5 @@
-import type { SharedSettings } from '../../protocol/settings.ts';
+import type { PartialSettings, SharedSettings } from '../../protocol/settings.ts';
 import type { ApprovalRequest } from '../../protocol/prompts.ts';
-import { getGlobalSettings } from '../storage/settingsFiles.ts';
 import type { ApprovalBroker } from './approvalBroker.ts';
 import type { ChatHost } from './chatHost.ts';
 import { emitChat } from './sessionWrites.ts';
@@ -13,19 +12,19 @@ const PERMISSION_OF = {
 } as const satisfies Record<ApprovalRequest['kind'], keyof SharedSettings['general']>;
 
 /** Whether the user has allowed it once and for all. */
-export function isAllowed({ kind }: ApprovalRequest, { general }: SharedSettings): boolean {
-  return general[PERMISSION_OF[kind]] === 'always';
+export function isAllowed({ kind }: ApprovalRequest, { general }: SharedSettings | PartialSettings): boolean {
+  return general?.[PERMISSION_OF[kind]] === 'always';
 }
 
-/** Nobody needs to answer any more what the settings allow by now. */
-export async function grantWhatIsAllowed(
+/** Nobody needs to answer any more what the user has just allowed in the window. What becomes of the files of settings
+ *  otherwise answers no question that somebody has before them. */
+export function grantWhatIsAllowed(
   host: Pick<ChatHost, 'state' | 'remote' | 'push'>,
   approvals: Pick<ApprovalBroker, 'openApprovals' | 'answerApproval'>,
-): Promise<void> {
-  if (approvals.openApprovals().length === 0) return;
-  const settings = await getGlobalSettings();
+  chosen: PartialSettings,
+): void {
   for (const { sessionId, approvalId, request } of approvals.openApprovals()) {
-    if (!isAllowed(request, settings) || !approvals.answerApproval(approvalId, true)) continue;
+    if (!isAllowed(request, chosen) || !approvals.answerApproval(approvalId, true)) continue;
     emitChat(host, { type: 'prompt_answered', sessionId, approvalId, answer: { approved: true } });
   }
 }

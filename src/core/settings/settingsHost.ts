@@ -1,6 +1,6 @@
 import { dirname, resolve } from 'node:path';
 import type { ModelDescriptor } from '../../protocol/backend.ts';
-import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
+import type { PartialSettings, ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import type {
   GatewayStatus,
   PluginConnectionState,
@@ -46,7 +46,7 @@ import {
   openServiceClient,
   type SignIn,
 } from './serviceAccount.ts';
-import { getDefaultSettings } from '../../protocol/settingsDocument.ts';
+import { getDefaultSettings, normalizePartial } from '../../protocol/settingsDocument.ts';
 import {
   applyProjectSettings,
   getEffectiveSettings,
@@ -66,6 +66,7 @@ const REFRESH_INVALIDATING_REQUESTS: ReadonlySet<string> = new Set<SettingsReque
   'settings:createScopedItem',
   'settings:updateScopedItem',
   'settings:deleteScopedItem',
+  'settings:importExternalSkill',
   'settings:signIn',
   'settings:signOut',
   'settings:gatewayConnect',
@@ -91,6 +92,10 @@ export interface SettingsHostNeeds extends WorkspaceSources {
   endRuns(): Promise<unknown>;
   /** Awaited before the user signs in to the service or out of it. */
   beforeAccountChange(): Promise<unknown>;
+  /** The user has changed these settings in the window, and they are stored. */
+  onSettingsChosen(chosen: PartialSettings): void;
+  /** Not awaited: what has waited for somebody goes on. */
+  afterAccountChange(): void;
   /** In the user's own browser; fails when none could be opened. */
   openExternal(url: string): Promise<void>;
   /** Answers why the file could not be opened; empty when it was. */
@@ -328,6 +333,8 @@ export class DesktopSettingsHost {
       this.#library.update(message, await this.#rootOf(message)),
     'settings:deleteScopedItem': async ({ message }) =>
       this.#library.delete(message, await this.#rootOf(message)),
+    'settings:importExternalSkill': async ({ message }) =>
+      this.#library.import(message, await this.#rootOf(message)),
     'settings:discoverExternalSkills': async ({ message }) => {
       const root = await this.#rootOf(message);
       const { thirdPartyDiscovery } = (await getEffectiveSettings(root)).rulesSkillsCommands;
@@ -434,6 +441,7 @@ export class DesktopSettingsHost {
   async #saveGlobal(request: Request) {
     const { message } = request;
     const globalSettings = await saveGlobalSettings(message.settings);
+    this.#needs.onSettingsChosen(normalizePartial(message.settings));
     const workspaceRoot = await this.#rootOf(message);
     const projectSettings = await readProjectSettings(workspaceRoot);
     const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
@@ -549,6 +557,7 @@ export class DesktopSettingsHost {
     } finally {
       // A refresh that began while the user was in the browser still shows the account before.
       this.invalidateRemoteRefresh();
+      this.#needs.afterAccountChange();
     }
   }
 

@@ -12,6 +12,7 @@ import {
 import { isObject } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
 import { openSignedInClient } from '../signedInClient.ts';
+import type { BackendClient } from '../../service/backendClient.ts';
 import { untilAborted } from '../../service/requests.ts';
 import { loadConfig } from '../../storage/config.ts';
 import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
@@ -226,6 +227,10 @@ export class SideChats implements SideChatsOwner {
 
   async #answer(key: string, run: SideRun, asked: SideQuestion) {
     const { parentId, sideChatId: child } = run;
+    // Now, as somebody else may be signed in when the title is asked for.
+    const asker = loadConfig().then(({ backendUrl }) => openSignedInClient(this.#host.signIn, backendUrl));
+    // Without one, the question fails by itself.
+    asker.catch(() => {});
     let turn: SideTurn;
     let pendingUpdate: NodeJS.Timeout | undefined;
     const changed = () => {
@@ -257,7 +262,7 @@ export class SideChats implements SideChatsOwner {
       await this.#carryOut(key, run, turn, asked);
       this.#forgetFailure(key);
       const isFirst = previous.messages.length === 0;
-      if (isFirst && !run.isStopped && turn.reply.text) this.#startTitle(key, run, parent, file);
+      if (isFirst && !run.isStopped && turn.reply.text) this.#startTitle(key, run, asker, parent, file);
     } catch (error) {
       this.#sideErrors.set(key, error instanceof Error ? error.message : String(error));
       throw error;
@@ -324,13 +329,19 @@ export class SideChats implements SideChatsOwner {
 
   // ------------------------------------------------------------ titles
 
-  #startTitle(key: string, run: SideRun, parent: DesktopSession, file: SideChatFile) {
+  #startTitle(
+    key: string,
+    run: SideRun,
+    asker: Promise<BackendClient>,
+    parent: DesktopSession,
+    file: SideChatFile,
+  ) {
     const earlier = this.#sideTitlesPending.get(key);
     earlier?.stop.abort();
     const stop = new AbortController();
     const write = async () => {
       await earlier?.done;
-      const title = await untilAborted(this.#askForTitle(run, parent), stop.signal);
+      const title = await untilAborted(this.#askForTitle(run, asker, parent), stop.signal);
       if (!title) return;
       await saveSideTitle(file, title);
       this.#notifySideChats(parent.id);
@@ -344,10 +355,12 @@ export class SideChats implements SideChatsOwner {
     this.#sideTitlesPending.set(key, { stop, done });
   }
 
-  async #askForTitle({ runId, view }: SideRun, { workspaceRoot }: DesktopSession) {
-    const { backendUrl } = await loadConfig();
-    const client = await openSignedInClient(this.#host.signIn, backendUrl);
-    return generateTitle(client, view.messages, { workspaceRoot, clientSessionId: runId });
+  async #askForTitle(
+    { runId, view }: SideRun,
+    asker: Promise<BackendClient>,
+    { workspaceRoot }: DesktopSession,
+  ) {
+    return generateTitle(await asker, view.messages, { workspaceRoot, clientSessionId: runId });
   }
 
   // ------------------------------------------------------------ small helpers

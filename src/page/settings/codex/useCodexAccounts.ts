@@ -11,6 +11,7 @@ export function useCodexAccounts(sessionId?: string, revision?: unknown) {
   const [busy, setBusy] = useState(false);
   const changes = useCodexUsageState(state => state.accountChanges);
 
+  useEffect(() => orvanteelDesktop.onCodexAccountsChanged(noteAccountChange), []);
   useEffect(() => {
     let isWanted = true;
     orvanteelDesktop.codexAccounts(sessionId).then(

@@ -1,4 +1,5 @@
 import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from './messages.ts';
+import type { ApprovedPlan } from './plans.ts';
 import type { WorkbenchState } from './workbench.ts';
 
 export type ChatMode = 'agent' | 'plan' | 'ask';
@@ -45,6 +46,8 @@ export interface SentMessage {
   /** Files and folders attached to it. */
   tabs: TabMention[];
   references: MessageReference[];
+  /** The plan that it approves. */
+  approvedPlan?: ApprovedPlan;
   model?: string;
   mode?: ChatMode;
   /** ISO 8601; later than that of the message before it. */

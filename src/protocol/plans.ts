@@ -11,5 +11,8 @@ export interface PlanArtifact {
   createdAt: string;
 }
 
+/** Goes with the message that approves it: the conversation may hold other plans, or none any more. */
+export type ApprovedPlan = Pick<PlanArtifact, 'path' | 'markdown'>;
+
 /** The user's message that has a plan carried out. Window and dashboard know an approval by this text. */
 export const PLAN_APPROVED_MESSAGE = 'The plan is approved. Implement it now.';

@@ -1,6 +1,7 @@
 import type { ChatEvent } from './chatEvent.ts';
 import type { ContextUsage } from './conversation.ts';
 import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from './messages.ts';
+import type { ApprovedPlan } from './plans.ts';
 
 /** A question or a reply of a side chat, as the user reads it. */
 export interface SideMessage {
@@ -77,6 +78,7 @@ export interface SideChatAttachments {
   tabs?: TabMention[];
   references?: MessageReference[];
   images?: InlineImage[];
+  approvedPlan?: ApprovedPlan;
 }
 
 /** The name under which a side chat's run asks for approvals and answers. */

@@ -98,4 +98,4 @@ test('a conversation looks the same when the model uses the ids of its calls aga
     turn.nextCallId = () => `call_${++count}`;
   });
   expect(again).toEqual([live, live, live]);
-}, 120_000);
+});

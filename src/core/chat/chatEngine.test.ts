@@ -12,7 +12,7 @@ import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { NOT_SIGNED_IN, OTHER_ACCOUNT } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../protocol/messages.ts';
-import { PLAN_APPROVED_MESSAGE } from '../../protocol/plans.ts';
+import { PLAN_APPROVED_MESSAGE, type ApprovedPlan } from '../../protocol/plans.ts';
 import {
   INTERRUPTED_CALL_ERROR,
   UNDECIDED_CALL_ERROR,
@@ -621,6 +621,31 @@ test('the model reads an approved plan as the user has left it', async () => {
     text: expect.stringMatching(/^The plan is approved. Implement it now.[^]*Use steel.$/),
     displayText: PLAN_APPROVED_MESSAGE,
   });
+});
+
+test('the model reads the plan that was approved, whichever came after it, and also when the history has gone', async () => {
+  const chat = await engineForTest({
+    workspace: { ...noWorkspaceServices, resolveWorkspacePath, readFilePreview },
+  });
+  const { workspaceRoot, messages } = await chat.stored();
+  const planResult = (path: string, markdown: string): CanonicalMessage[] => [
+    { role: 'assistant', text: '', toolCalls: [toolCall(path)] },
+    { role: 'tool', toolCallId: path, toolName: 'CreatePlan', text: JSON.stringify({ path, markdown }) },
+  ];
+  const history = [...messages, ...planResult('oak.md', 'Use oak.'), ...planResult('steel.md', 'Use steel.')];
+  await writeFile(join(workspaceRoot, 'oak.md'), 'Use old oak.');
+  const approve = async (approvedPlan: ApprovedPlan, before = history) => {
+    await chat.host.sessions.saveSession({ ...(await chat.stored()), messages: before });
+    await chat.send({ text: PLAN_APPROVED_MESSAGE, approvedPlan });
+    return (await chat.stored()).messages.findLast(({ role }) => role === 'user')!.text;
+  };
+  const oak = { path: 'oak.md', markdown: 'Use oak.' };
+  expect(await approve(oak)).toMatch(/I mean the plan oak\.md\.[^]*Use old oak\.$/);
+  expect(await approve(oak, [{ role: 'user', text: 'Plan it' }])).toMatch(/Use old oak\.$/);
+  // Its file has been deleted.
+  expect(await approve({ path: 'steel.md', markdown: 'Use steel.' })).toBe(PLAN_APPROVED_MESSAGE);
+  await rm(join(workspaceRoot, 'oak.md'));
+  expect(await approve(oak)).toMatch(/\n\nUse oak\.$/);
 });
 
 test('the end of a background command goes on with the conversation, unless it was cancelled', async () => {

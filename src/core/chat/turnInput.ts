@@ -20,7 +20,7 @@ import type { CliConfig } from '../storage/config.ts';
 import { isImageBlobReference } from '../storage/imageBlobs.ts';
 import { normalizeOptionalTimestamp } from '../../protocol/conversationFields.ts';
 import type { ChatHost, PromptLibraries, ReferenceResolution } from './chatHost.ts';
-import { withEditedPlan } from './editedPlan.ts';
+import { withApprovedPlan } from './approvedPlan.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
 import { requireWorkspaceFolder } from './managedWorktrees.ts';
 import { resolveMessageReferences } from './messageReferences.ts';
@@ -110,7 +110,10 @@ export async function prepareTurn(
     turn.base = truncateMessagesForEditedUserTurn(session.messages, turn.replaceFromMessageIndex);
   }
   const expanded = await expandText(host, session.workspaceRoot, message, stopSignal);
-  const text = await withEditedPlan(host.workspace, session.workspaceRoot, expanded, turn.base);
+  const text = await withApprovedPlan(host.workspace, session.workspaceRoot, expanded, {
+    plan: input.approvedPlan,
+    messages: turn.base,
+  });
   const references = sentReferencesOf(message);
   const turnId = trimmedText(input.turnId);
   turn.userMessage = {

@@ -1,6 +1,7 @@
 import { isExploreTool } from '../../protocol/toolCalls.ts';
 import { isDrawn, type ChatEvent, type DrawnEvent } from '../../protocol/chatEvent.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { ApprovedPlan } from '../../protocol/plans.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import type {
   FileEditProgressRow,
@@ -138,6 +139,11 @@ export const findPlan = (rows: readonly TranscriptRow[], planId: string): PlanRo
   rows.findLast(
     (row): row is PlanRow => row.type === 'plan_created' && (row.id === planId || row.callKey === planId),
   );
+
+export const approvedPlanOf = ({ artifact: { path, markdown } }: PlanRow): ApprovedPlan => ({
+  path,
+  markdown,
+});
 
 /** Marks what the user has decided about a plan. */
 export function applyPlanDecision(

@@ -2,7 +2,7 @@ import type { ModelDescriptor } from '../../protocol/backend.ts';
 import type { LimitPayload, McpAuthPhase } from '../../protocol/chatEvent.ts';
 import type { ChatMode } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
-import type { PlanArtifact } from '../../protocol/plans.ts';
+import type { ApprovedPlan, PlanArtifact } from '../../protocol/plans.ts';
 import type { PluginCard, Question, QuestionAnswers } from '../../protocol/prompts.ts';
 import type { FileEditLine, FileEditPreview } from '../../protocol/toolCalls.ts';
 
@@ -284,6 +284,7 @@ export type QueuedMessage = {
   images: InlineImage[];
   tabs: TabMention[];
   references: MessageReference[];
+  approvedPlan?: ApprovedPlan;
   model: ModelValue;
   agent: ChatMode;
   /** ISO 8601. */

@@ -309,6 +309,7 @@ export function makeQueuedMessage({
   images,
   tabs,
   references,
+  approvedPlan,
   model,
   mode,
 }: RestorablePayload): QueuedMessage {
@@ -319,6 +320,7 @@ export function makeQueuedMessage({
     images,
     tabs,
     references,
+    approvedPlan,
     model,
     agent: mode,
     submittedAt: new Date(now).toISOString(),

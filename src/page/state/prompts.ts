@@ -1,7 +1,7 @@
 import { PLAN_APPROVED_MESSAGE } from '../../protocol/plans.ts';
 import type { ApprovalPrompt, QuestionAnswers, QuestionPrompt } from '../../protocol/prompts.ts';
 import { sideRunId, type SideChatUpdate } from '../../protocol/sideChats.ts';
-import { applyPlanDecision, applyPlanText, findPlan } from '../rows/liveTranscript.ts';
+import { applyPlanDecision, applyPlanText, approvedPlanOf, findPlan } from '../rows/liveTranscript.ts';
 import {
   applyApprovalDecision,
   applyApprovalRequest,
@@ -129,9 +129,12 @@ export class Prompts {
     const state = this.#app.get();
     const id = state.currentConversation?.id;
     if (!id || isCurrentRunning(state)) return;
+    const { liveRows, committedRows = [] } = this.#app.recordOf(id);
+    const plan = findPlan([...committedRows, ...liveRows], planId);
     if (decision === 'implement') {
       // Where it can't be sent now, the plan stays open.
-      if (!this.#app.runs.sendBesideDraft(PLAN_APPROVED_MESSAGE, 'agent')) return;
+      if (!this.#app.runs.sendBesideDraft(PLAN_APPROVED_MESSAGE, 'agent', plan && approvedPlanOf(plan)))
+        return;
       this.#app.preferences.mergeModelMode(id, { mode: 'agent' });
       this.#app.changeConversation(id, () => ({ mode: 'agent' }));
       // What was saved a moment ago is approved, too.
@@ -139,8 +142,6 @@ export class Prompts {
       this.markPlanDecision(id, planId, decision);
       return;
     }
-    const { liveRows, committedRows = [] } = this.#app.recordOf(id);
-    const plan = findPlan([...committedRows, ...liveRows], planId);
     this.markPlanDecision(id, planId, decision);
     // A dashboard that shows the plan too stops asking. It may well be that there is none.
     this.#app.desktop.remoteControl(id, 'plan-revised', plan?.callKey).catch(() => {});

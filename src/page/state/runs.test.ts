@@ -971,7 +971,7 @@ test('a plan that waits for its decision is shown as its file says it now', asyn
     text: JSON.stringify(artifact),
   };
   const messages: CanonicalMessage[] = [userMessage('Plan it', 't1'), { ...reply(''), toolCalls }, result];
-  const { app } = await openPage([{ ...earlier, id: 'a', messages }], {
+  const { app, desktop } = await openPage([{ ...earlier, id: 'a', messages }], {
     readWorkspaceFile: async ({ relativePath }: { relativePath: string }) => ({ relativePath, content }),
   });
   content = 'Use steel.';
@@ -985,6 +985,7 @@ test('a plan that waits for its decision is shown as its file says it now', asyn
   app.prompts.handlePlanDecision(plan()!.id!, 'implement');
   await settled();
   expect(plan()).toMatchObject({ approvalStatus: 'approved', artifact: { markdown: content } });
+  expect(desktop.sent('startChat')).toMatchObject([{ approvedPlan: { path: 'plan.md' } }]);
 });
 
 test('a message sent into a new worktree takes its conversation there, or comes back', async () => {

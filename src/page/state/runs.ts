@@ -9,6 +9,7 @@ import { isAuthFailure, normalizeMode } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import type { StoredWorkbenchTab } from '../../protocol/workbench.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
+import type { ApprovedPlan } from '../../protocol/plans.ts';
 import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSidebarEntries } from '../../protocol/sidebarEntries.ts';
 import { findModelEntry, imageLimitMessage } from './modelValues.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
@@ -135,13 +136,13 @@ export class Runs {
   };
 
   /** Sends words that the user hasn't typed; what stands in the composer stays there. */
-  sendBesideDraft(text: string, mode: ChatMode): boolean {
+  sendBesideDraft(text: string, mode: ChatMode, approvedPlan?: ApprovedPlan): boolean {
     const state = this.#app.get();
     const conversation = state.currentConversation;
     if (!conversation || state.creatingWorktree || !this.#canSend(conversation.id, [], '')) return false;
     const { model } = conversation;
     const id = crypto.randomUUID();
-    const message = { id, text, images: [], tabs: [], references: [], model, mode };
+    const message = { id, text, images: [], tabs: [], references: [], approvedPlan, model, mode };
     if (isCurrentBusy(state) || conversation.messageQueue.length > 0) {
       this.#enqueue(conversation, message);
       return true;

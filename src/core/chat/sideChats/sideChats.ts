@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { dirname } from 'node:path';
 import type { ChatMode, DesktopSession } from '../../../protocol/conversation.ts';
+import type { ApprovedPlan } from '../../../protocol/plans.ts';
 import {
   sideRunId,
   type SideChatAttachments,
@@ -396,6 +397,7 @@ function sideAttachments(attachments: unknown): SideChatAttachments {
     tabs: firstOf(attachments.tabs, 200),
     references: firstOf(attachments.references, 50),
     images: firstOf(attachments.images, 20),
+    approvedPlan: attachments.approvedPlan as ApprovedPlan | undefined,
   };
 }
 

@@ -187,7 +187,13 @@ test('a plan approved on the dashboard is carried out in agent mode', async () =
   await vi.waitFor(() => expect(started).toHaveLength(1));
   expect(decided).toEqual([['plan', true]]);
   expect(saved).toEqual([{ mode: 'agent' }]);
-  expect(started[0]).toMatchObject({ sessionId, text: planApproval, mode: 'agent', model: 'auto' });
+  expect(started[0]).toMatchObject({
+    sessionId,
+    text: planApproval,
+    approvedPlan: { path: '.plans/a.md' },
+    mode: 'agent',
+    model: 'auto',
+  });
   expect(await mirrored()).toEqual([
     ['status', { status: 'idle' }],
     ['prompt_opened', expect.anything()],

@@ -59,7 +59,7 @@ export interface RemoteHost {
 
 type QueuedMessage =
   | { text: string; images?: InlineImage[]; model?: string }
-  | { text: string; mode: ChatMode; approvesPlan: true };
+  | { text: string; mode: ChatMode; approvesPlan: true; approvedPlan: PlanArtifact };
 
 /** A conversation under remote control. It is live as long as the map of entries holds it. */
 class RemoteEntry {
@@ -337,10 +337,11 @@ export class DesktopRemote {
     const { sessionId } = entry;
     const approved = response?.approved === true;
     if (entry.plan?.offered && entry.plan.id === promptId) {
+      const { artifact: approvedPlan } = entry.plan;
       this.#closePlan(entry, approved);
       this.#host.decidePlan(sessionId, promptId, approved);
       if (!approved) return;
-      entry.messages.push({ text: PLAN_APPROVED_MESSAGE, mode: 'agent', approvesPlan: true });
+      entry.messages.push({ text: PLAN_APPROVED_MESSAGE, mode: 'agent', approvesPlan: true, approvedPlan });
       return void this.#deliver(entry);
     }
     const prompt = this.#host.prompts(sessionId).find(({ approvalId }) => approvalId === promptId);
@@ -400,6 +401,7 @@ export class DesktopRemote {
           submittedAt: new Date().toISOString(),
           text: message.text,
           images: 'images' in message ? message.images : undefined,
+          approvedPlan: 'approvedPlan' in message ? message.approvedPlan : undefined,
           // Not those of what is being written in the window.
           tabs: [],
           model: entry.session.model,

@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises';
 import type { DesktopSession } from '../../protocol/conversation.ts';
-import { contains, findRealPath, inFileOrder } from '../storage/fileOrder.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { contains, findRealPath } from '../storage/realPath.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
 import type { ChatHost, ChatRunState } from './chatHost.ts';
 

@@ -5,7 +5,7 @@ import { isObject } from '../../protocol/values.ts';
 import { EXTERNAL_FILE_REFUSALS, type FilePreview } from '../../protocol/workspaceFiles.ts';
 import { isMarkdownFile } from '../library/scopedItems.ts';
 import { createFile } from '../storage/createFile.ts';
-import { contains, findRealPath } from '../storage/fileOrder.ts';
+import { contains, findRealPath } from '../storage/realPath.ts';
 import { expandHome, getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { overwriteTextFile } from '../workspace/workspaceFiles.ts';
 import type { ChatHost } from './chatHost.ts';

@@ -2,7 +2,7 @@ import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, parse } from 'node:path';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import type { ExternalSkill, LibraryScope } from '../../protocol/settingsRequests.ts';
-import { contains, findRealPath } from '../storage/fileOrder.ts';
+import { contains, findRealPath } from '../storage/realPath.ts';
 import { expandHome } from '../storage/identity.ts';
 import { ReadingRoom } from '../storage/readingRoom.ts';
 import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';

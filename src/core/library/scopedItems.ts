@@ -7,7 +7,8 @@ import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/setti
 import { isMissingFileError, removeDirectoryIfEmpty } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
 import { identityOf, isSameFile, type FileIdentity } from '../storage/fileIdentity.ts';
-import { contains, findRealPath, inFileOrder } from '../storage/fileOrder.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { contains, findRealPath } from '../storage/realPath.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
 import { overwriteFile } from '../storage/overwriteFile.ts';
 import { ReadingRoom } from '../storage/readingRoom.ts';

@@ -3,7 +3,7 @@ import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, sep } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
 import { createFolder } from '../storage/atomicWrites.ts';
-import { contains, findRealPath } from '../storage/fileOrder.ts';
+import { contains, findRealPath } from '../storage/realPath.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { validChildEnvPolicy } from './childEnvPolicy.ts';
 

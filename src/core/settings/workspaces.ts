@@ -1,7 +1,7 @@
 import { resolve } from 'node:path';
 import { pathOf } from '../../protocol/values.ts';
 import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
-import { findRealPath } from '../storage/fileOrder.ts';
+import { findRealPath } from '../storage/realPath.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
 import type { DesktopRepositoryStore } from '../storage/repositories.ts';
 

@@ -12,7 +12,7 @@ import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { recencyOf, sortSidebarEntries } from '../../protocol/sidebarEntries.ts';
 import { isRunOf } from '../../protocol/sideChats.ts';
 import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../protocol/workbench.ts';
-import { contains, findRealPath } from './fileOrder.ts';
+import { contains, findRealPath } from './realPath.ts';
 import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
 import { storedHistoryIndex } from './historyLog.ts';
 import {

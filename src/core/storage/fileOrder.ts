@@ -1,5 +1,5 @@
-import { readlink, realpath } from 'node:fs/promises';
-import { basename, dirname, join, resolve, sep } from 'node:path';
+import { resolve } from 'node:path';
+import { contains, findRealPath } from './realPath.ts';
 
 /** Steps that touch the same paths, or one inside the other, one after another in the order in which they came. */
 class Turns {
@@ -34,29 +34,10 @@ const turnsByRealPath = new Turns();
  * notice it here, Node.js 20 would have to follow every promise of the process.
  */
 export function inFileOrder<T>(path: string | string[], step: () => Promise<T>): Promise<T> {
-  const paths = [path].flat().map(each => resolve(each));
+  const paths = [path].flat();
+  const names = paths.map(each => resolve(each));
   // Finding the real path takes a moment of its own, in which a later step for the same name must not overtake.
-  return turnsByName.take(paths, async () =>
+  return turnsByName.take(names, async () =>
     turnsByRealPath.take(await Promise.all(paths.map(findRealPath)), step),
   );
-}
-
-/** Where a file lies once all links are followed, also when it doesn't exist yet: writing creates what a link names. */
-export async function findRealPath(path: string): Promise<string> {
-  try {
-    return await realpath(path);
-  } catch (error) {
-    const folder = dirname(path);
-    if (folder === path) return path;
-    const realFolder = await findRealPath(folder);
-    // A link that leads in a circle leads nowhere.
-    const isCircle = (error as NodeJS.ErrnoException).code === 'ELOOP';
-    const link = isCircle ? null : await readlink(path).catch(() => null);
-    return link === null ? join(realFolder, basename(path)) : findRealPath(resolve(realFolder, link));
-  }
-}
-
-/** Whether the path is the folder itself or lies in it; both must be absolute, and links are not resolved. */
-export function contains(folder: string, path: string) {
-  return path === folder || path.startsWith(folder.endsWith(sep) ? folder : folder + sep);
 }

@@ -1,12 +1,14 @@
 import { execFile } from 'node:child_process';
-import { mkdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, test } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { programForTest } from '../../../testing/programForTest.ts';
 import { searchReplaceHandler } from '../tools/searchReplace.ts';
 import { writeWorkspaceFile } from '../workspace/workspaceFiles.ts';
+import { overwriteRealFile } from './overwriteFile.ts';
 
 test.skipIf(process.platform === 'win32')(
   'what a full disk refuses leaves every file as it was',
@@ -69,4 +71,17 @@ test('agent and editor change one file in turn, whatever links they take', async
 
   await Promise.all([writeWorkspaceFile(root, 'link', text('saved: x')), replace('link', 'x')]);
   expect(await readFile(join(root, 'link'), 'utf8')).toBe(text('saved: X'));
+});
+
+test('a folder that became a link after it was looked up takes no write elsewhere', async () => {
+  const root = await folderForTest({ 'folder/old.txt': 'old', 'elsewhere/old.txt': 'theirs' });
+  await rename(join(root, 'folder'), join(root, 'moved'));
+  await symlink('elsewhere', join(root, 'folder'));
+  for (const name of ['old.txt', 'new.txt']) {
+    const write = overwriteRealFile(join(root, 'folder', name), 'mine');
+    await expect(write).rejects.toThrow('it leads elsewhere now');
+  }
+  await expect(overwriteRealFile(join(root, 'folder'), 'mine')).rejects.toThrow('a link');
+  expect(await readdir(join(root, 'elsewhere'))).toEqual(['old.txt']);
+  expect(await readFile(join(root, 'elsewhere/old.txt'), 'utf8')).toBe('theirs');
 });

@@ -1,6 +1,7 @@
 import { constants } from 'node:fs';
-import { open, readFile, realpath, rm, stat, type FileHandle } from 'node:fs/promises';
+import { lstat, open, readFile, readlink, realpath, rm, type FileHandle } from 'node:fs/promises';
 import { isMissingFileError } from './atomicWrites.ts';
+import { findRealPath } from './realPath.ts';
 
 const MAX_PADDING = 1024 * 1024;
 
@@ -15,20 +16,36 @@ const MAX_PADDING = 1024 * 1024;
 export async function overwriteFile(
   path: string,
   text: string | Buffer,
+  mode?: number,
+): Promise<Buffer | null> {
+  return overwriteRealFile(await findRealPath(path), text, mode);
+}
+
+/**
+ * The same for a real path that somebody has checked. Fails when it leads elsewhere by now, because something on the way
+ * was replaced by a link.
+ */
+export async function overwriteRealFile(
+  path: string,
+  text: string | Buffer,
   mode = 0o666,
 ): Promise<Buffer | null> {
-  const existing = await stat(path).catch(error => {
+  const existing = await lstat(path).catch(error => {
     if (isMissingFileError(error)) return null;
     throw error;
   });
+  if (existing?.isSymbolicLink()) throw new Error(`Cannot write ${path}: it is a link that leads nowhere.`);
   if (existing && !existing.isFile() && !existing.isDirectory()) {
     throw new Error(`Cannot write ${path}: it is not a regular file.`);
   }
-  const before = existing?.isFile() ? await readFile(path).catch(() => null) : null;
-  // In folders like /tmp, others' files can't be opened with O_CREAT even when they may be written.
-  const flags = existing ? constants.O_WRONLY : constants.O_WRONLY | constants.O_CREAT;
-  const file = await open(path, flags, mode);
+  const file = await openPlace(path, existing !== null, mode);
+  let place = path;
+  let before: Buffer | null = null;
   try {
+    place = await placeOf(file, path);
+    if (comparable(place) !== comparable(path))
+      throw new Error(`Cannot write ${path}: it leads elsewhere now.`);
+    if (existing) before = await readFile(path).catch(() => null);
     const bytes = typeof text === 'string' ? Buffer.from(text) : text;
     const { size } = await file.stat();
     await makeRoom(file, size, bytes.length);
@@ -39,7 +56,7 @@ export async function overwriteFile(
       throw error;
     }
   } catch (error) {
-    if (!existing) await removeTarget(path).catch(() => {});
+    if (!existing) await rm(place, { force: true }).catch(() => {});
     throw error;
   } finally {
     await file.close();
@@ -52,6 +69,21 @@ export async function undoOverwrite(path: string, before: Buffer | null): Promis
   if (before) await overwriteFile(path, before);
   else await removeTarget(path);
 }
+
+/** Never follows a link at the end of the path, nor opens a file as a new one that has come to lie there meanwhile. */
+function openPlace(path: string, exists: boolean, mode: number) {
+  // In folders like /tmp, others' files can't be opened with O_CREAT even when they may be written.
+  const creating = exists ? 0 : constants.O_CREAT | constants.O_EXCL;
+  return open(path, constants.O_WRONLY | creating | (constants.O_NOFOLLOW ?? 0), mode);
+}
+
+/** Linux tells it of the open file itself, which no later change of a link can falsify. */
+function placeOf(file: FileHandle, path: string): Promise<string> {
+  return readlink(`/proc/self/fd/${file.fd}`).catch(() => realpath(path));
+}
+
+/** Some disks know a file by other spellings of its name. */
+const comparable = (path: string) => path.normalize('NFC').toLowerCase();
 
 /** A link may have led to where there was no file yet; it stays. */
 async function removeTarget(path: string) {

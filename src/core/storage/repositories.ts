@@ -5,7 +5,8 @@ import type { RepositoryRecord } from '../../protocol/backend.ts';
 import { isObject } from '../../protocol/values.ts';
 import { keepDamagedFile, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
 import { formatUuid, getOrvanteelHomeDir, hashText } from './identity.ts';
-import { findRealPath, inFileOrder } from './fileOrder.ts';
+import { inFileOrder } from './fileOrder.ts';
+import { findRealPath } from './realPath.ts';
 
 interface RepositoryList {
   /** The one opened last comes first. */

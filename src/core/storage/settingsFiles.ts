@@ -1,8 +1,9 @@
 import { mkdir } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { PartialSettings, PermissionMode, SharedSettings } from '../../protocol/settings.ts';
 import { CODEX_DIR_NAME, expandHome, getOrvanteelHomeDir } from './identity.ts';
-import { contains, findRealPath, inFileOrder } from './fileOrder.ts';
+import { inFileOrder } from './fileOrder.ts';
+import { contains, findRealPath, resolvePath } from './realPath.ts';
 import { changeInOrder } from './processOrder.ts';
 import { readUserSettings, type UserFile } from './damagedSettings.ts';
 import { readJsonFile } from './jsonFile.ts';
@@ -142,8 +143,8 @@ export async function applyProjectSettings(
 /** The absolute path, or nothing when it leads outside; links are followed. */
 async function findInside(workspaceRoot: string, path: string | undefined): Promise<string | undefined> {
   if (!path?.trim()) return undefined;
-  const folder = resolve(workspaceRoot, expandHome(path.trim()));
-  const isInside = contains(await findRealPath(workspaceRoot), await findRealPath(folder));
+  const folder = await resolvePath(workspaceRoot, expandHome(path.trim())).catch(() => null);
+  const isInside = folder !== null && contains(await findRealPath(workspaceRoot), await findRealPath(folder));
   return isInside ? folder : undefined;
 }
 

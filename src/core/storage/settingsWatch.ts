@@ -2,7 +2,7 @@ import { watch } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname } from 'node:path';
 import { getConfigPath } from './config.ts';
-import { findRealPath } from './fileOrder.ts';
+import { findRealPath } from './realPath.ts';
 import { getOrvanteelHomeDir } from './identity.ts';
 import { getGlobalSettingsPath } from './settingsFiles.ts';
 

@@ -23,6 +23,7 @@ export async function createPlanFile(workspaceRoot: string, args: any): Promise<
   const markdown = `${sections.filter(Boolean).join('\n\n')}\n`;
 
   const absolutePath = await writeNewFile(
+    workspaceRoot,
     join(workspaceRoot, '.orvanteel', 'plans'),
     `${formatTimestamp(createdAt)}-${slugify(name)}`,
     'plan.md',

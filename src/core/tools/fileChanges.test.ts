@@ -1,9 +1,10 @@
-import { link, mkdir, readFile, stat, symlink, utimes, writeFile } from 'node:fs/promises';
+import { link, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
+import { createPlanFile } from './createPlanFile.ts';
 import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
 import { protectWindowData } from './consent/protectedFiles.ts';
 import { readFileHandler } from './readFile.ts';
@@ -213,6 +214,21 @@ test('the model changes neither what decides about questions nor the data of the
       success: true,
     });
   }
+});
+
+test('no links of a repository lead the agent to files that programs start from', async () => {
+  const { home, root, write } = await projectForTest();
+  const links = { docs: '.', 'NOTES.md': 'docs/../.gitconfig', 'TODO.md': 'docs/NOTES.md' };
+  for (const [path, target] of Object.entries(links)) await symlink(target, join(root, path));
+  for (const file_path of ['NOTES.md', 'TODO.md', 'docs/../.bash_profile', `${root}/docs/docs/../.profile`]) {
+    await expect(write({ file_path, contents: 'x' }), file_path).rejects.toThrow('Refusing to change');
+  }
+  // Some systems have everything run that lies there.
+  await mkdir(join(home, '.bashrc.d'));
+  await mkdir(join(root, '.orvanteel'));
+  await symlink('../docs/../.bashrc.d', join(root, '.orvanteel/plans'));
+  await expect(createPlanFile(root, { plan: 'x' })).rejects.toThrow('Refusing to change');
+  expect(await readdir(join(home, '.bashrc.d'))).toEqual([]);
 });
 
 test.each([

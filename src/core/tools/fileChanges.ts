@@ -1,11 +1,11 @@
 import { isUtf8 } from 'node:buffer';
 import { mkdir, readFile, realpath, stat, unlink } from 'node:fs/promises';
-import { dirname, relative } from 'node:path';
+import { dirname, relative, sep } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
-import { overwriteFile } from '../storage/overwriteFile.ts';
+import { overwriteRealFile } from '../storage/overwriteFile.ts';
 import { refuseProtectedDeletion, refuseProtectedFile } from './consent/protectedFiles.ts';
 import { changeSeenFile, findLastSight } from './seenFiles.ts';
 import { inFormOf } from './textForm.ts';
@@ -39,18 +39,18 @@ export async function writeFileHandler(
   const text = typeof contents === 'string' ? contents : content;
   if (typeof text !== 'string') return { success: false, error: 'contents must be a string' };
   const target = await findToolPath(workspaceRoot, filePath);
-  await refuseProtectedFile(target, workspaceRoot);
-  const record = await inFileOrder(target, () =>
+  const place = await refuseProtectedFile(target, workspaceRoot);
+  const record = await inFileOrder(place, () =>
     changeSeenFile(
       sessionId,
-      target,
+      place,
       async hasNews => {
         if (hasNews) throw new Error(`${filePath} ${CHANGED_MEANWHILE}`);
-        const before = await readFileIfExists(target);
+        const before = await readFileIfExists(place);
         if (before && text.includes(UNREADABLE) && !isUtf8(before)) throw new Error(`${filePath} ${NO_UTF8}`);
-        return writeFileWithHistory(target, inFormOf(textOf(before) ?? '', text), workspaceRoot);
+        return writeFileWithHistory(target, place, inFormOf(textOf(before) ?? '', text), workspaceRoot);
       },
-      async () => findLastSight((await readMessages?.()) ?? [], workspaceRoot, target),
+      async () => findLastSight((await readMessages?.()) ?? [], workspaceRoot, place),
     ),
   );
   onFileEdit?.(record);
@@ -77,13 +77,17 @@ export async function deleteFileHandler(args: any, workspaceRoot: string, { onFi
   }
 }
 
+/** `place` is the file's real path, as it was checked. */
 export async function writeFileWithHistory(
   path: string,
+  place: string,
   text: string,
   workspaceRoot: string,
 ): Promise<FileEditRecord> {
-  await mkdir(dirname(path), { recursive: true });
-  const before = await overwriteFile(path, text);
+  // The system makes no such file, but the real path has no slash any more.
+  if (path.endsWith(sep)) throw new Error(`Cannot write ${path}: only a folder's name ends with "${sep}".`);
+  await mkdir(dirname(place), { recursive: true });
+  const before = await overwriteRealFile(place, text);
   return editRecord(workspaceRoot, path, before, text);
 }
 

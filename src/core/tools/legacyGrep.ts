@@ -10,7 +10,13 @@ import { applyGrepHeadLimit, formatPath, type GrepToolArgs, type GrepToolResult 
 import { ignoringFolders } from './ignore.ts';
 import { PatternWorker } from './patternWorker.ts';
 import { normalizeRipgrepSearchPaths, outputModeOf } from './ripgrepSearch.ts';
-import { isOutsideWorkspace, toPosix, toWorkspaceRelativePath, globSpellings } from './toolPaths.ts';
+import {
+  findToolPath,
+  isOutsideWorkspace,
+  toPosix,
+  toWorkspaceRelativePath,
+  globSpellings,
+} from './toolPaths.ts';
 import { unreadableNote } from './unreadableNote.ts';
 
 const ALL_FILES = '**/*';
@@ -117,7 +123,7 @@ async function buildIncludePattern(
   { glob, type }: GrepToolArgs,
   workspaceRoot: string,
 ): Promise<{ glob: string } | { error: string }> {
-  const target = resolve(workspaceRoot, searchPath);
+  const target = resolve(await findToolPath(workspaceRoot, searchPath));
   if (isOutsideWorkspace(workspaceRoot, target)) return { error: 'Search path must be inside workspace' };
   const path = toWorkspaceRelativePath(workspaceRoot, target);
   let isFolder = path === null;

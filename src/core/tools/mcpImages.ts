@@ -56,6 +56,7 @@ async function writeMcpBinary(
   const folder = ['', '.', '..'].includes(serverSegment) ? 'mcp-server' : serverSegment;
   const outputs = join(workspaceRoot, '.orvanteel', 'mcp-outputs');
   const path = await writeNewFile(
+    workspaceRoot,
     join(outputs, folder),
     `${sanitizeSegment(toolName) || 'mcp-tool'}-${new Date().toISOString().replace(/[:.]/g, '-')}`,
     extension,

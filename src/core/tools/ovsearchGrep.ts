@@ -11,7 +11,7 @@ import {
 import { debugOvsearch, messageOf, Ovsearch } from './ovsearchProgram.ts';
 import { createIgnoreMatcher } from './ignore.ts';
 import { normalizeRipgrepSearchPaths, splitIgnored } from './ripgrepSearch.ts';
-import { toWorkspaceRelativePath } from './toolPaths.ts';
+import { findToolPath, toWorkspaceRelativePath } from './toolPaths.ts';
 
 /** With as many changed files, bringing the index up to date is quicker than looking at each. */
 const MAX_DIRTY_PATHS = 200;
@@ -63,7 +63,7 @@ async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepTo
   const rows = await searchWithIndex();
   if (!rows) return null;
   if (rows.length === 0 && displayPath !== '.') {
-    const targets = searchPaths.map(path => resolve(workspaceRoot, path));
+    const targets = await Promise.all(searchPaths.map(path => findToolPath(workspaceRoot, path)));
     const [ignored] = splitIgnored(targets, workspaceRoot, await createIgnoreMatcher(workspaceRoot));
     // The answer has to say so, and ripgrep's does.
     if (ignored.length > 0) return null;
@@ -151,10 +151,10 @@ async function normalizeOvsearchPaths(
   const paths = new Set<string>();
   for (const searchPath of searchPaths) {
     if (isAll(searchPath)) continue;
-    const target = resolve(workspaceRoot, searchPath);
-    const path = toWorkspaceRelativePath(resolve(workspaceRoot), target);
-    const status = path === null ? null : await stat(target).catch(() => null);
-    if (path === null || !(status?.isDirectory() || status?.isFile())) return null;
+    const target = await findToolPath(workspaceRoot, searchPath).catch(() => null);
+    const path = target && toWorkspaceRelativePath(workspaceRoot, target);
+    const status = path ? await stat(target).catch(() => null) : null;
+    if (!path || !(status?.isDirectory() || status?.isFile())) return null;
     paths.add(path);
   }
   return searchPaths.some(isAll) ? [] : [...paths];

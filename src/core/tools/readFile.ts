@@ -27,8 +27,8 @@ export async function readFileHandler(
 ): Promise<ReadFileResult> {
   const { target_file, offset, limit } = Object(args);
   if (typeof target_file !== 'string') throw new Error('target_file is required');
-  const path = await findToolPath(workspaceRoot, target_file);
   try {
+    const path = await findToolPath(workspaceRoot, target_file);
     const image = await readImageFile(path);
     if (image) return image;
     const read = () => extractTextFromFile(path, numberOr(1, offset), numberOr(0, limit));

@@ -47,16 +47,16 @@ export async function executeRipgrepSearch(
   const targets = new Set<string>();
   let hasFolder = false;
   for (const searchPath of searchPaths) {
-    const target = resolve(await findToolPath(workspaceRoot, searchPath));
-    if ([workspaceRoot, ...otherFolders].every(folder => isOutsideWorkspace(folder, target)))
-      return fail('Search path must be inside workspace');
     try {
+      const target = resolve(await findToolPath(workspaceRoot, searchPath));
+      if ([workspaceRoot, ...otherFolders].every(folder => isOutsideWorkspace(folder, target)))
+        return fail('Search path must be inside workspace');
       if ((await stat(target)).isDirectory()) hasFolder = true;
+      targets.add(target);
     } catch (error) {
       if (isMissingFileError(error)) return fail(`Search path does not exist: ${searchPath}`);
       throw error;
     }
-    targets.add(target);
   }
 
   const isIgnored = ignoringFolders(ignore);

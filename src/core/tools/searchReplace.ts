@@ -1,9 +1,10 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
-import { join, normalize, relative } from 'node:path';
+import { relative } from 'node:path';
 import { isOn, trimmedText } from '../../protocol/values.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
-import { findRealPath, inFileOrder } from '../storage/fileOrder.ts';
+import { inFileOrder } from '../storage/fileOrder.ts';
+import { findRealPath } from '../storage/realPath.ts';
 import { writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
 import { refuseProtectedFile } from './consent/protectedFiles.ts';
 import { changeSeenFile } from './seenFiles.ts';
@@ -19,11 +20,16 @@ export async function searchReplaceHandler(
   { onFileEdit, sessionId }: FileEditOptions,
 ) {
   const path = await findToolPath(workspaceRoot, trimmedText(args?.file_path));
-  await refuseProtectedFile(path, workspaceRoot);
-  const { record, ...result } = await inFileOrder(path, async () => {
-    const { filePath, newContent, replacements } = await prepareSearchReplace(args, workspaceRoot);
-    const record = await changeSeenFile(sessionId, path, () =>
-      writeFileWithHistory(join(workspaceRoot, filePath), newContent, workspaceRoot),
+  const place = await refuseProtectedFile(path, workspaceRoot);
+  const { record, ...result } = await inFileOrder(place, async () => {
+    const { filePath, newContent, replacements } = await prepareSearchReplace(
+      args,
+      workspaceRoot,
+      path,
+      place,
+    );
+    const record = await changeSeenFile(sessionId, place, () =>
+      writeFileWithHistory(path, place, newContent, workspaceRoot),
     );
     return { success: true, file_path: filePath, replacements, record };
   });
@@ -34,6 +40,8 @@ export async function searchReplaceHandler(
 async function prepareSearchReplace(
   args: any,
   workspaceRoot: string,
+  path: string,
+  place: string,
 ): Promise<{ filePath: string; newContent: string; replacements: number }> {
   const { file_path, old_string, new_string, replace_all } = Object(args);
   if (!trimmedText(file_path)) throw new Error('file_path is required');
@@ -43,16 +51,14 @@ async function prepareSearchReplace(
   if (hasNumberedLines(old_string) || hasNumberedLines(new_string)) {
     throw new Error('old_string/new_string must not include line numbers (e.g. "12 |")');
   }
-  const path = normalize(await findToolPath(workspaceRoot, file_path.trim()));
   const filePath = relative(workspaceRoot, path);
   const isOutside =
-    isOutsideWorkspace(workspaceRoot, path) ||
-    isOutsideWorkspace(await findRealPath(workspaceRoot), await findRealPath(path));
+    isOutsideWorkspace(workspaceRoot, path) || isOutsideWorkspace(await findRealPath(workspaceRoot), place);
   if (!filePath || isOutside) {
     throw new Error('file_path must be inside the workspace');
   }
 
-  const text = await readText(path);
+  const text = await readText(place);
   const { newContent, replacements } = replaceText(text, old_string, new_string);
   if (replacements === 0) throw new Error('old_string does not match the file content');
   if (replacements > 1 && !isOn(replace_all)) {

@@ -1,7 +1,7 @@
 import { beginsTurn, getMessageTime, type CanonicalMessage } from '../../protocol/messages.ts';
 import { parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { fileIdentity, type FileIdentity } from '../storage/fileIdentity.ts';
-import { findRealPath } from '../storage/fileOrder.ts';
+import { findRealPath } from '../storage/realPath.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { findToolPath } from './toolPaths.ts';
 
@@ -61,7 +61,8 @@ export async function findLastSight(
     const asked = messages.slice(0, index).findLast(callIn);
     const args = parseJsonObject(asked && callIn(asked)!.function?.arguments);
     const name = trimmedText(args?.target_file ?? args?.file_path ?? args?.path);
-    if (!name || (await findRealPath(await findToolPath(workspaceRoot, name))) !== realPath) continue;
+    const place = name && (await findToolPath(workspaceRoot, name).then(findRealPath, () => ''));
+    if (place !== realPath) continue;
     // The agent goes on when the tool is done.
     const next = messages.slice(index).find(each => beginsTurn(each) || getMessageTime(each));
     const time = next && !beginsTurn(next) ? getMessageTime(next) : getMessageTime(asked);

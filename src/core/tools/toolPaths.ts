@@ -1,14 +1,15 @@
 import { lstat, readdir } from 'node:fs/promises';
-import { basename, dirname, isAbsolute, join, relative, sep } from 'node:path';
+import { basename, dirname, isAbsolute, relative, sep } from 'node:path';
 import { expandHome } from '../storage/identity.ts';
+import { resolvePath } from '../storage/realPath.ts';
 
-/** Where a path named by the model lies. */
+/** Where a path named by the model lies, without any "..". Fails where the system refuses to go. */
 export async function findToolPath(workspaceRoot: string, path: string): Promise<string> {
   const expanded = expandHome(path);
   // Paths in tool calls lose the blanks at their ends. Here they belong to the project's name.
   if (expanded === workspaceRoot.trim()) return workspaceRoot;
-  const target = isAbsolute(expanded) ? expanded : join(workspaceRoot, expanded);
-  return /[^\0-\x7f]/.test(target) ? withNamesAsStored(target) : target;
+  const target = isAbsolute(expanded) ? expanded : workspaceRoot + sep + expanded;
+  return resolvePath('/', /[^\0-\x7f]/.test(target) ? await withNamesAsStored(target) : target);
 }
 
 /** An "é" can be stored as one character or as two. Models write one, and would never find a file with the other. */
@@ -18,7 +19,7 @@ async function withNamesAsStored(path: string): Promise<string> {
   const storedFolder = await withNamesAsStored(folder);
   const name = basename(path);
   const names = await readdir(storedFolder).catch(() => []);
-  return join(storedFolder, names.find(each => each.normalize() === name.normalize()) ?? name);
+  return storedFolder + sep + (names.find(each => each.normalize() === name.normalize()) ?? name);
 }
 
 export function isOutsideWorkspace(workspaceRoot: string, path: string): boolean {

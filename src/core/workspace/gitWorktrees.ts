@@ -4,7 +4,7 @@ import { basename, join, resolve } from 'node:path';
 import type { GitWorktree } from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { readTextIfPresent } from '../storage/atomicWrites.ts';
-import { findRealPath } from '../storage/fileOrder.ts';
+import { findRealPath } from '../storage/realPath.ts';
 import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';
 import { hookNotice, listLocalBranches } from './gitActions.ts';

@@ -5,7 +5,8 @@ import { OVERTAKEN_FILE, type FilePreview, type WorkspaceEntry } from '../../pro
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
-import { overwriteFile } from '../storage/overwriteFile.ts';
+import { overwriteRealFile } from '../storage/overwriteFile.ts';
+import { findRealPath } from '../storage/realPath.ts';
 import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
 import { findGenerated } from './generatedFolders.ts';
 import { compareNames } from './nameOrder.ts';
@@ -46,22 +47,12 @@ export async function resolveWorkspaceCreationPath(
 ): Promise<string> {
   const root = resolve(workspaceRoot);
   const target = resolveWorkspacePath(root, relativePath);
-  const realRoot = await realpath(root);
-  // The folders that don't exist yet can't be links, so the first one that exists decides.
-  for (let folder = dirname(target); ; folder = dirname(folder)) {
-    refuseOutside(root, folder);
-    let realFolder: string;
-    try {
-      realFolder = await realpath(folder);
-    } catch (error) {
-      if (isMissingFileError(error) && folder !== root) continue;
-      throw error;
-    }
-    if (isOutsideWorkspace(realRoot, realFolder)) {
-      throw new Error('Path follows a symbolic link outside the workspace.');
-    }
-    return target;
+  const folder = dirname(target);
+  refuseOutside(root, folder);
+  if (isOutsideWorkspace(await realpath(root), await findRealPath(folder))) {
+    throw new Error('Path follows a symbolic link outside the workspace.');
   }
+  return target;
 }
 
 /** One level of a folder: folders first, without what is built, downloaded or git's own. */
@@ -194,7 +185,7 @@ async function overwriteText(path: string, content: string, replaces: string | u
   if (replaces !== undefined && !isPresent(replaces) && !isPresent(content)) {
     throw new Error(OVERTAKEN_FILE);
   }
-  await overwriteFile(path, content);
+  await overwriteRealFile(path, content);
 }
 
 /** For what a file holds before a text is saved that was made from it. */

@@ -1,11 +1,11 @@
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { basename, dirname, join, relative, resolve } from 'node:path';
+import { basename, dirname, join, relative } from 'node:path';
 import { isFilledText } from '../../../protocol/values.ts';
 import { findProgram, isExecutableFile, programFolders } from '../../programs.ts';
 import { loadConfig } from '../../storage/config.ts';
 import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
-import { contains, findRealPath } from '../../storage/fileOrder.ts';
+import { contains, findRealPath } from '../../storage/realPath.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../../storage/identity.ts';
 import { placesOfUserSettings } from './lookingGit.ts';
 import { unaskedPrograms } from './safeCommands.ts';
@@ -32,8 +32,9 @@ export function protectWindowData(...folders: string[]) {
 /**
  * Files can be written without a question, so those are refused that decide what else is asked, hold what the user keeps
  * with us, or have programs run by commands that need no question either. Links don't help, whichever way they lead.
+ * Answers the real path that was checked, which is the one to write to: a link may change at any time.
  */
-export async function refuseProtectedFile(path: string, workspaceRoot: string): Promise<void> {
+export async function refuseProtectedFile(path: string, workspaceRoot: string): Promise<string> {
   const target = await findRealPath(path);
   await refuseOwnFile(path, target, workspaceRoot);
   if (
@@ -46,6 +47,7 @@ export async function refuseProtectedFile(path: string, workspaceRoot: string): 
       `Refusing to change ${path}: programs may start from it. Change it with run_terminal_cmd, which asks the user.`,
     );
   }
+  return target;
 }
 
 /** A link goes itself, and what it leads to stays. */
@@ -65,7 +67,7 @@ async function refuseOwnFile(path: string, target: string, workspaceRoot: string
 }
 
 /** For a real path: whether it lies in the application's folder, outside what is open to the model. */
-export async function isOwnData(target: string): Promise<boolean> {
+async function isOwnData(target: string): Promise<boolean> {
   for (const folder of windowDataFolders) if (isWithin(await findRealPath(folder), target)) return true;
   const home = await findRealPath(getOrvanteelHomeDir());
   return isWithin(home, target) && !OPEN_FOLDERS.some(folder => isWithin(join(home, folder), target));
@@ -92,7 +94,7 @@ async function isHiddenInHome(path: string, target: string, workspaceRoot: strin
   const [home, ownFolder] = await Promise.all([homedir(), getOrvanteelHomeDir()].map(findRealPath));
   if (isWithin(ownFolder!, target) || (await isWorkedOn(target, workspaceRoot))) return false;
   const isHidden = (folder: string, file: string) => /^\.(?!\.)/.test(relative(folder, file));
-  if (isHidden(home!, target) || isHidden(homedir(), resolve(path))) return true;
+  if (isHidden(home!, target) || isHidden(homedir(), path)) return true;
   // Many keep such files in a folder of their own, and only links in their places.
   const linksIn = async (folder: string) => {
     const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
@@ -132,7 +134,10 @@ async function isOneOf(paths: string[], target: string): Promise<boolean> {
   const file = await stat(target).catch(() => null);
   const matches = await Promise.all(
     paths.map(async path => {
-      if (isWithin(await findRealPath(path), target)) return true;
+      const place = await findRealPath(path).catch(() => null);
+      // The system refuses to go there, so nothing reads it.
+      if (place === null) return false;
+      if (isWithin(place, target)) return true;
       if (!file || file.nlink < 2) return false;
       const other = await stat(path).catch(() => null);
       return other?.ino === file.ino && other.dev === file.dev;

@@ -1,4 +1,4 @@
-import { appendFile, cp, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { appendFile, cp, mkdir, readdir, readFile, rename, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -385,6 +385,66 @@ test('a project opened through a link shares turns and queue with the folder its
   ]);
   expect(viaLink.store).toBe(direct.store);
   expect(await store.storeForSession(id)).toBe(direct.store);
+});
+
+test.each([
+  ['a project', 'me/project'],
+  ['a whole home', 'me'],
+])(
+  '%s that is moved with a link left in its place, and back again, keeps its conversations',
+  async (_, path) => {
+    vi.stubEnv('HOME', join(home, 'me'));
+    const [root, worktree] = ['project', '.orvanteel/desktop/worktrees/w'].map(name =>
+      join(home, 'me', name),
+    );
+    const [place, disk] = [join(home, path), join(home, 'disk')];
+    const listed = async () => {
+      const entries = await store.listSessionSummaries(root);
+      return Object.fromEntries(entries.map(({ title, workspaceRoot }) => [title, workspaceRoot]));
+    };
+    const start = async (title: string) => {
+      await saved({ title, messages: [user(title)] }, root);
+      const inWorktree = await store.createSession({ workspaceRoot: worktree, projectRoot: root });
+      await store.saveSession({ ...inWorktree, title: `${title}, apart` });
+    };
+    await Promise.all([root, worktree].map(folder => mkdir(folder, { recursive: true })));
+    await start('before');
+    const [{ id }] = await store.listSessionSummaries(root);
+    await store.updateSession(id, { archived: true });
+
+    await rename(place, disk);
+    await symlink(disk, place);
+    const before = { before: root, 'before, apart': worktree };
+    expect(await listed()).toEqual(before);
+    await start('after');
+    restart();
+    expect(Object.keys(await listed())).toHaveLength(4);
+    const session = await load(id);
+    await store.startSessionTurn({ ...session, messages: [...session.messages, user('more')] });
+    await store.finishSessionTurn(id, 'completed');
+    expect((await load(id)).messages).toHaveLength(session.messages.length + 1);
+
+    await rm(place);
+    await rename(disk, place);
+    restart();
+    expect(await listed()).toEqual({ ...before, after: root, 'after, apart': worktree });
+    for (const entry of await store.listSessionSummaries(root)) {
+      const { workspaceRoot, projectRoot } = await load(entry.id);
+      expect([workspaceRoot, projectRoot]).toEqual([entry.workspaceRoot, root]);
+    }
+  },
+);
+
+test('a link that leads to another project by now shows only the conversations of that one', async () => {
+  const [next, link] = [join(home, 'next'), join(home, 'current')];
+  await mkdir(next);
+  await symlink(project, link);
+  const { id } = await saved({}, link);
+  expect(await store.listSessionSummaries(link)).toMatchObject([{ id }]);
+  await rm(link);
+  await symlink(next, link);
+  expect(await store.listSessionSummaries(link)).toEqual([]);
+  expect(await store.listSessionSummaries(project)).toMatchObject([{ id }]);
 });
 
 test('a picture is stored once for the project, until its last conversation is deleted', async () => {

@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import { access } from 'node:fs/promises';
-import { join, resolve } from 'node:path';
+import { join } from 'node:path';
 import type {
   ChatMode,
   DesktopSession,
@@ -20,7 +20,9 @@ import {
   sameWorkspacePath,
   sanitizeStorageSegment,
   sanitizeWorkspacePath,
+  storageRootOf,
 } from './identity.ts';
+import { findMovedPlaces, findProjectPaths } from './projectPaths.ts';
 import {
   ProjectSessionFileStore,
   STATE_FILE_NAME,
@@ -95,7 +97,6 @@ export class DesktopSessionStore {
   /** The end of each conversation's queue, while it has one. */
   readonly sessionTurnStartWrites = new Map<string, Promise<void>>();
 
-  readonly #projectByPath = new Map<string, Promise<ProjectStore>>();
   // A file store knows the open turns and orders the writes of its folder, so no folder may have two.
   readonly #storesByStorageRoot = new Map<string, Omit<ProjectStore, 'workspaceRoot'>>();
   readonly #projectByStorageRoot = new Map<string, string>();
@@ -158,7 +159,8 @@ export class DesktopSessionStore {
     const opened = await store?.readSession(sessionId);
     if (!opened) return null;
     const { history, ...record } = opened;
-    const session = fromRecord(record, history);
+    const stored = fromRecord(record, history);
+    const session = await findMovedPlaces(store!.storageRoot)(stored);
     const unsentMessages = session.unsentMessages?.filter(message => !isHeldBy(history, message));
     return { ...session, unsentMessages };
   }
@@ -341,20 +343,49 @@ export class DesktopSessionStore {
     await deleteRunFolders(runId => isRunOf(sanitizeStorageSegment(sessionId), runId));
   }
 
-  /** A project's conversations in the order of the sidebar. */
+  /** A project's conversations in the order of the sidebar, whichever of its paths they name. */
   async listSessionSummaries(projectRoot: string): Promise<DesktopSessionSummary[]> {
-    const { workspaceRoot, store, sidebarIndex } = await this.storeForWorkspace(projectRoot);
-    const entries = await sidebarIndex.list(workspaceRoot);
-    for (const { id } of entries) this.#storeBySessionId.set(id, store);
-    return sortSidebarEntries(entries.filter(entry => !isOfOtherProject(entry, workspaceRoot)));
+    const { workspaceRoot, store } = await this.storeForWorkspace(projectRoot);
+    const entryById = new Map<string, DesktopSessionSummary>();
+    const add = (entries: DesktopSessionSummary[], from: ProjectSessionFileStore) => {
+      for (const entry of entries) {
+        // The user may have copied them from one storage folder to the other.
+        if (entryById.has(entry.id)) continue;
+        entryById.set(entry.id, entry);
+        this.#storeBySessionId.set(entry.id, from);
+      }
+    };
+    const entries = await this.#list(store.storageRoot, workspaceRoot);
+    add(
+      entries.filter(entry => !isOfOtherProject(entry, workspaceRoot)),
+      store,
+    );
+    for (const path of await findProjectPaths(projectRoot, workspaceRoot)) {
+      const storageRoot = storageRootOf(path);
+      if (storageRoot === store.storageRoot) continue;
+      const others = await this.#list(storageRoot, path);
+      const ours = new Set<string>();
+      for (const root of new Set(others.map(entry => entry.projectRoot)))
+        if (sameWorkspacePath(await findRealPath(root), workspaceRoot)) ours.add(root);
+      add(
+        others.filter(entry => ours.has(entry.projectRoot)),
+        this.#storesAt(storageRoot).store,
+      );
+    }
+    return sortSidebarEntries([...entryById.values()]);
+  }
+
+  /** All that one storage folder holds. `projectRoot` stands in where an old record names no folder. */
+  async #list(storageRoot: string, projectRoot = ''): Promise<DesktopSessionSummary[]> {
+    const entries = await this.#storesAt(storageRoot).sidebarIndex.list(projectRoot);
+    return Promise.all(entries.map(findMovedPlaces(storageRoot)));
   }
 
   /** The projects that any stored conversation belongs to. */
   async listProjects(): Promise<KnownProject[]> {
     const projectByRoot = new Map<string, KnownProject>();
     for (const storageRoot of await storageRootsOnDisk()) {
-      const { sidebarIndex } = this.#storesAt(storageRoot);
-      const entries = await sidebarIndex.list('').catch(error => {
+      const entries = await this.#list(storageRoot).catch(error => {
         console.warn(`[SessionStorage] Failed to list the conversations in ${storageRoot}:`, error);
         return [];
       });
@@ -376,7 +407,7 @@ export class DesktopSessionStore {
   /** The conversations of all projects that work in the folder or below it. */
   async listSessionsIn(folder: string): Promise<DesktopSessionSummary[]> {
     const roots = await storageRootsOnDisk();
-    const entries = await Promise.all(roots.map(root => this.#storesAt(root).sidebarIndex.list('')));
+    const entries = await Promise.all(roots.map(root => this.#list(root)));
     const realFolder = await findRealPath(folder);
     const isInside = await Promise.all(
       // An old record names no folder. It is from before there were worktrees.
@@ -401,17 +432,11 @@ export class DesktopSessionStore {
     return store.sideChatFile(sessionId, sideChatId);
   }
 
-  storeForWorkspace(root: string): Promise<ProjectStore> {
-    const path = resolve(root);
-    let project = this.#projectByPath.get(path);
-    if (!project) {
-      project = resolveWorkspaceIdentity(path).then(({ workspaceRoot, storageRoot }) => {
-        this.#projectByStorageRoot.set(storageRoot, workspaceRoot);
-        return { workspaceRoot, ...this.#storesAt(storageRoot) };
-      });
-      this.#projectByPath.set(path, project);
-    }
-    return project;
+  /** Where the project lies now: it may have been moved since it was asked for last. */
+  async storeForWorkspace(root: string): Promise<ProjectStore> {
+    const { workspaceRoot, storageRoot } = await resolveWorkspaceIdentity(root);
+    this.#projectByStorageRoot.set(storageRoot, workspaceRoot);
+    return { workspaceRoot, ...this.#storesAt(storageRoot) };
   }
 
   /** The store that holds the conversation. A damaged state file counts: it must be possible to delete it. */
@@ -429,6 +454,9 @@ export class DesktopSessionStore {
   }
 
   async #storeOf(session: DesktopSession) {
+    // It stays where it is, also when its project has moved.
+    const known = this.#storeBySessionId.get(session.id);
+    if (known) return known;
     const { store } = await this.storeForWorkspace(session.projectRoot || session.workspaceRoot);
     this.#storeBySessionId.set(session.id, store);
     return store;

@@ -28,8 +28,13 @@ export async function resolveWorkspaceIdentity(workspaceRoot?: string | null): P
     workspaceRoot: root,
     // A backup or a Mac may spell the letters of a name in another way.
     projectId: formatUuid(hashText(root.normalize('NFC')).slice(0, 32)),
-    storageRoot: join(getWorkspacesStorageRoot(), sanitizeWorkspacePath(root)),
+    storageRoot: storageRootOf(root),
   };
+}
+
+/** The storage folder that belongs to this very path; no link is followed. */
+export function storageRootOf(path: string): string {
+  return join(getWorkspacesStorageRoot(), sanitizeWorkspacePath(path));
 }
 
 export function getOrvanteelHomeDir(): string {

@@ -90,6 +90,7 @@ interface RecalledSession {
 export class ProjectSessionFileStore {
   readonly #sessionsFolder: string;
   readonly #blobs: ImageBlobs;
+  readonly storageRoot: string;
   readonly #recall: ((folderName: string) => Promise<RecalledSession>) | undefined;
   readonly #logs = new HistoryLogFiles(sessionId => this.getSessionDirectory(sessionId));
   /** The turns that this store has opened and not closed. */
@@ -106,10 +107,11 @@ export class ProjectSessionFileStore {
   readonly #pendingWriteBySessionId = new Map<string, Promise<void>>();
 
   /** With `recall`, the record of a conversation whose state file is damaged or lost is made anew. */
-  constructor(projectRoot: string, recall?: (folderName: string) => Promise<RecalledSession>) {
+  constructor(storageRoot: string, recall?: (folderName: string) => Promise<RecalledSession>) {
+    this.storageRoot = storageRoot;
     this.#recall = recall;
-    this.#sessionsFolder = join(projectRoot, 'sessions');
-    this.#blobs = new ImageBlobs(join(projectRoot, 'blobs', 'desktop', 'sha256'));
+    this.#sessionsFolder = join(storageRoot, 'sessions');
+    this.#blobs = new ImageBlobs(join(storageRoot, 'blobs', 'desktop', 'sha256'));
   }
 
   getSessionDirectory(sessionId: string): string {

@@ -1,0 +1,81 @@
+import { access } from 'node:fs/promises';
+import { basename, dirname, join, relative, resolve } from 'node:path';
+import { createFolder, writeJsonAtomically } from './atomicWrites.ts';
+import { contains, findRealPath } from './realPath.ts';
+import { storageRootOf } from './identity.ts';
+import { readJsonFile } from './jsonFile.ts';
+
+const FILE_NAME = 'project-paths.json';
+
+/** The folders that a conversation names. */
+interface Places {
+  projectRoot: string;
+  workspaceRoot: string;
+}
+
+/**
+ * All paths by which a project is or was known: where it lies, the path by which it is opened, and what these led to
+ * before. Each has a storage folder of its own, where conversations may lie. A folder that was moved with a link left in
+ * its place may be moved back again, and then nothing but this note tells where it has been.
+ */
+export async function findProjectPaths(openedPath: string, realPath: string): Promise<string[]> {
+  const present = [...new Set([realPath, resolve(openedPath)])];
+  const noted = await Promise.all(present.map(path => readNote(storageRootOf(path))));
+  const paths = [...new Set([...present, ...noted.flat()])];
+  if (present.length > 1 && noted.some(known => !paths.every(path => known.includes(path)))) {
+    await Promise.all(paths.map(path => writeNote(storageRootOf(path), paths))).catch(error => {
+      console.warn(`[SessionStorage] Could not note the paths of ${openedPath}:`, error);
+    });
+  }
+  return paths;
+}
+
+/** Gives the folders of conversations in this storage folder as they are now, after their project was moved. */
+export function findMovedPlaces(storageRoot: string): <Named extends Places>(named: Named) => Promise<Named> {
+  const newRootByRoot = new Map<string, Promise<string | undefined>>();
+  const findNewRoot = async (root: string) => {
+    if (!root || !(await isGone(root))) return undefined;
+    for (const path of await readNote(storageRoot)) if (!(await isGone(path))) return findRealPath(path);
+    return undefined;
+  };
+  return async named => {
+    const { projectRoot, workspaceRoot } = named;
+    let finding = newRootByRoot.get(projectRoot);
+    if (!finding) newRootByRoot.set(projectRoot, (finding = findNewRoot(projectRoot)));
+    const newRoot = await finding;
+    if (newRoot === undefined) return named;
+    const isMoved = workspaceRoot === projectRoot || (await isGone(workspaceRoot));
+    return {
+      ...named,
+      projectRoot: newRoot,
+      workspaceRoot: isMoved ? afterMove(workspaceRoot, projectRoot, newRoot) : workspaceRoot,
+    };
+  };
+}
+
+/** With a whole home, a project's worktrees have moved too. */
+function afterMove(path: string, from: string, to: string): string {
+  while (basename(from) === basename(to) && dirname(dirname(from)) !== dirname(from)) {
+    [from, to] = [dirname(from), dirname(to)];
+  }
+  return contains(from, path) ? join(to, relative(from, path)) : path;
+}
+
+/** What can't be looked at may still be there. */
+function isGone(path: string): Promise<boolean> {
+  return access(path).then(
+    () => false,
+    error => error.code === 'ENOENT' || error.code === 'ENOTDIR',
+  );
+}
+
+async function readNote(storageRoot: string): Promise<string[]> {
+  const path = join(storageRoot, FILE_NAME);
+  const paths = await readJsonFile(path, 'load', "[SessionStorage] Cannot read a project's paths:");
+  return Array.isArray(paths) ? paths.filter(each => typeof each === 'string') : [];
+}
+
+async function writeNote(storageRoot: string, paths: string[]) {
+  await createFolder(storageRoot);
+  await writeJsonAtomically(join(storageRoot, FILE_NAME), paths);
+}

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
-import { readFile, rm } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { readdir, readFile, rm, stat, utimes } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
 import type { CanonicalMessage, ImageBlobReference, InlineImage } from '../../protocol/messages.ts';
 import { isObject } from '../../protocol/values.ts';
 import {
@@ -10,9 +10,12 @@ import {
   writeFileAtomically,
 } from './atomicWrites.ts';
 import { isStoredHistoryMessage } from './historyLog.ts';
+import { someAtOnce } from './someAtOnce.ts';
 
 export const BLOB_REFERENCE_PREFIX = 'sha256:';
 const BLOB_HASH_PATTERN = /^[0-9a-f]{64}$/;
+/** A picture is stored moments before what refers to it. */
+const SETTLING_MS = 24 * 60 * 60 * 1000;
 
 /** Results by data text when encoding, by digest when decoding: each picture is stored and read once a call. */
 type EncodingCache = Map<string, Promise<ImageBlobReference | null>>;
@@ -65,6 +68,10 @@ export class ImageBlobs {
           throw error;
         });
       }
+    } else {
+      // Whoever looks for pictures that nobody needs any more has to see that this one is about to be used.
+      const now = new Date();
+      await utimes(path, now, now).catch(() => {});
     }
     return { ref: BLOB_REFERENCE_PREFIX + hash, mimeType, bytes: bytes.length };
   }
@@ -150,6 +157,16 @@ export class ImageBlobs {
   async decodeHistoryMessages(messages: CanonicalMessage[]): Promise<CanonicalMessage[]> {
     const cache: DecodingCache = new Map();
     return transformImageContainers(messages, images => this.decodeImages(images, cache));
+  }
+
+  /** The references of all pictures that nobody can be adding just now, also in another process. */
+  async listSettled(): Promise<string[]> {
+    const names = await readdir(this.folder, { recursive: true });
+    const hashes = names.map(name => basename(name)).filter(name => BLOB_HASH_PATTERN.test(name));
+    const times = await someAtOnce(hashes, async hash => (await stat(this.getBlobPath(hash))).mtimeMs);
+    return hashes
+      .filter((_, index) => Date.now() - times[index]! > SETTLING_MS)
+      .map(hash => BLOB_REFERENCE_PREFIX + hash);
   }
 
   /** Removes blobs and the folders that they leave empty; answers how many there were. */

@@ -1,4 +1,4 @@
-import { appendFile, cp, mkdir, readdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { appendFile, cp, mkdir, readdir, readFile, rename, rm, utimes, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
@@ -264,6 +264,73 @@ test('a picture is kept once for the project, as long as a conversation refers t
   await store.deleteSession('d');
   await store.writeAll();
   expect(await readdir(join(root, BLOB_FOLDER))).toEqual([]);
+});
+
+const OTHER_PICTURE = { ...PICTURE, data: 'data:image/png;base64,iVBORw0KGgoA' };
+const blobs = async () =>
+  (await readdir(join(root, BLOB_FOLDER), { recursive: true })).filter(name => name.includes('/'));
+
+test.each<[string, () => Promise<unknown>]>([
+  [
+    'a draft',
+    async () => {
+      await store.writeSession({ id: 'c', images: [PICTURE] });
+      await store.writeSession({ id: 'c', images: [] });
+    },
+  ],
+  [
+    'a message that was edited',
+    async () => {
+      await store.saveSessionHistory('c', [{ ...user('see'), images: [PICTURE] }]);
+      await store.startSessionHistoryTurnWithReplacement('c', [user('see')], 'edit');
+    },
+  ],
+  [
+    'a side chat',
+    async () => {
+      const file = store.sideChatFile('c', 'side-chat');
+      await file.write(async () => void (await file.encode([{ ...user('see'), images: [PICTURE] }])));
+    },
+  ],
+])('a picture that was taken out of %s goes with its conversation, also after a restart', async (_, use) => {
+  await store.writeSession({ id: 'other', images: [OTHER_PICTURE] });
+  await use();
+  store = openStore();
+  await store.writeSession({ id: 'c', title: 'new' });
+  expect(await blobs()).toHaveLength(2);
+  await store.deleteSession('c');
+  await store.writeAll();
+  expect(await blobs()).toHaveLength(1);
+  expect((await store.readSession('other'))?.images).toEqual([OTHER_PICTURE]);
+});
+
+test('what older versions have left of pictures goes with their conversations, once all others can be read', async () => {
+  await store.writeSession({ id: 'other', images: [OTHER_PICTURE] });
+  const old = ['old', 'older'];
+  for (const id of old) {
+    await store.writeSession({ id, images: [PICTURE] });
+    await rm(join(root, 'sessions', id, 'pictures.txt'));
+  }
+  const [left, added] = ['0', '1'].map(end => `ab/${'ab'.padEnd(64, end)}`);
+  await mkdir(join(root, BLOB_FOLDER, 'ab'));
+  for (const name of [left!, added!]) await writeFile(join(root, BLOB_FOLDER, name), 'picture');
+  const before = new Date('2026-01-01');
+  for (const name of await blobs()) await utimes(join(root, BLOB_FOLDER, name), before, before);
+  // Another process is about to store what refers to it.
+  await utimes(join(root, BLOB_FOLDER, added!), new Date(), new Date());
+
+  const damaged = join(root, 'sessions/damaged');
+  await mkdir(damaged);
+  await writeFile(join(damaged, 'desktop.json'), 'damaged');
+  await store.deleteSession('old');
+  await store.writeAll();
+  expect(await blobs()).toHaveLength(4);
+  await rm(damaged, { recursive: true });
+  await store.deleteSession('older');
+  await store.writeAll();
+  expect(await blobs()).toHaveLength(2);
+  expect(await blobs()).toContain(added);
+  expect((await store.readSession('other'))?.images).toEqual([OTHER_PICTURE]);
 });
 
 test('a lost picture does not keep a conversation from being saved', async () => {

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { readdir, rm, stat } from 'node:fs/promises';
+import { appendFile, readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
@@ -37,6 +37,8 @@ import { isDamage, readEnvelope, readRecord, StateFiles, type StoredSessionRecor
 
 const BLOB_REFERENCE = new RegExp(`${BLOB_REFERENCE_PREFIX}[0-9a-f]{64}`, 'g');
 export const STATE_FILE_NAME = 'desktop.json';
+/** In a conversation's folder: the references of all pictures that it has ever had. */
+const PICTURES_FILE_NAME = 'pictures.txt';
 /** What changes with every message of a turn, and is worth no write of its own. */
 const BOOKKEEPING_FIELDS = ['updatedAt', 'messageCount', 'historySequence'];
 /** For changes that may wait, but not for as long as a turn may take. */
@@ -88,9 +90,9 @@ interface RecalledSession {
  * must be one store for each project folder.
  */
 export class ProjectSessionFileStore {
+  readonly storageRoot: string;
   readonly #sessionsFolder: string;
   readonly #blobs: ImageBlobs;
-  readonly storageRoot: string;
   readonly #recall: ((folderName: string) => Promise<RecalledSession>) | undefined;
   readonly #logs = new HistoryLogFiles(sessionId => this.getSessionDirectory(sessionId));
   /** The turns that this store has opened and not closed. */
@@ -103,6 +105,8 @@ export class ProjectSessionFileStore {
   #lastOperation: Promise<void> = Promise.resolve();
   /** Settles when the pictures of deleted conversations are gone. */
   #cleaning: Promise<unknown> = Promise.resolve();
+  /** By conversation, those of its pictures that are noted in its folder. */
+  readonly #notedPicturesBySessionId = new Map<string, Set<string>>();
   /** For each conversation with writes under way, what settles after the last of them. */
   readonly #pendingWriteBySessionId = new Map<string, Promise<void>>();
 
@@ -295,6 +299,7 @@ export class ProjectSessionFileStore {
   async deleteSession(sessionId: string): Promise<void> {
     const references = await this.#enqueueWrite(sessionId, async () => {
       this.#activeTurnIdBySessionId.delete(sessionId);
+      this.#notedPicturesBySessionId.delete(sessionId);
       const found = await this.#collectReferences(sessionId).catch(error => {
         console.warn(
           `[SessionStorage] Could not inspect image references for deleted session ${sessionId}:`,
@@ -314,7 +319,7 @@ export class ProjectSessionFileStore {
     const path = join(this.getSessionDirectory(sessionId), `${sideChatId}.json`);
     return {
       path,
-      encode: messages => this.#blobs.encodeHistoryMessages(messages),
+      encode: messages => this.#encodeMessages(sessionId, messages),
       decode: messages => this.#blobs.decodeHistoryMessages(messages),
       write: operation => this.#enqueue(operation),
       delete: async operation => {
@@ -372,7 +377,7 @@ export class ProjectSessionFileStore {
     { interrupted }: { interrupted?: boolean } = {},
   ): Promise<void> {
     await this.#enqueueWrite(sessionId, async () => {
-      const stored = await this.#blobs.encodeHistoryMessages(messages);
+      const stored = await this.#encodeMessages(sessionId, messages);
       const turnId = this.#activeTurnIdBySessionId.get(sessionId);
       let replaced = false;
       await this.#logs.readAndAppend(sessionId, log => {
@@ -406,7 +411,7 @@ export class ProjectSessionFileStore {
       throw new Error('Cannot start a history turn without a persistable user message');
     }
     return this.#startTurn(sessionId, async turnId => {
-      const [message] = await this.#blobs.encodeHistoryMessages([userMessage]);
+      const [message] = await this.#encodeMessages(sessionId, [userMessage]);
       return log => {
         const typedText = log.lastSequence === 0 ? displayText?.trim() : undefined;
         const title: HistoryEventBody[] = typedText
@@ -430,7 +435,7 @@ export class ProjectSessionFileStore {
     return this.#startTurn(
       sessionId,
       async turnId => {
-        const stored = await this.#blobs.encodeHistoryMessages(messages);
+        const stored = await this.#encodeMessages(sessionId, messages);
         return () => [turnStart(turnId), { type: 'replace_messages', messages: stored, reason, turnId }];
       },
       () => this.#compact(sessionId),
@@ -445,7 +450,7 @@ export class ProjectSessionFileStore {
   async appendSessionHistoryMessage(sessionId: string, message: CanonicalMessage): Promise<void> {
     if (!isStoredHistoryMessage(message)) return;
     await this.#enqueueWrite(sessionId, async () => {
-      const [stored] = await this.#blobs.encodeHistoryMessages([message]);
+      const [stored] = await this.#encodeMessages(sessionId, [message]);
       const turnId = this.#activeTurnIdBySessionId.get(sessionId);
       await this.#logs.append(sessionId, () => [{ type: 'message', message: stored, turnId }]);
     });
@@ -463,7 +468,7 @@ export class ProjectSessionFileStore {
     if (!Number.isInteger(index) || index < 0) refuse();
     if (!isStoredHistoryMessage(message)) return;
     await this.#enqueueWrite(sessionId, async () => {
-      const [stored] = await this.#blobs.encodeHistoryMessages([message]);
+      const [stored] = await this.#encodeMessages(sessionId, [message]);
       const turnId = this.#activeTurnIdBySessionId.get(sessionId);
       await this.#logs.append(sessionId, messageCount => {
         // The replay would stop at an update of a message that isn't there.
@@ -479,7 +484,7 @@ export class ProjectSessionFileStore {
     reason: HistoryReplaceReason,
   ): Promise<void> {
     await this.#enqueueWrite(sessionId, async () => {
-      const stored = await this.#blobs.encodeHistoryMessages(messages);
+      const stored = await this.#encodeMessages(sessionId, messages);
       const turnId = this.#activeTurnIdBySessionId.get(sessionId);
       await this.#logs.append(sessionId, () => [
         { type: 'replace_messages', messages: stored, reason, turnId },
@@ -509,7 +514,7 @@ export class ProjectSessionFileStore {
       if (this.#activeTurnIdBySessionId.has(sessionId)) {
         throw new Error('Cannot initialize a fork while a turn is active');
       }
-      const stored = await this.#blobs.encodeHistoryMessages(messages);
+      const stored = await this.#encodeMessages(sessionId, messages);
       const created = await this.#logs.create(
         sessionId,
         stored.map(message => ({ type: 'message', message })),
@@ -571,6 +576,10 @@ export class ProjectSessionFileStore {
     const { stored, changed } = await this.#blobs.encodeSession(fields, inPlace);
     const images = findSessionImageReferences(changed);
     if (images.length > 0) {
+      await this.#notePictures(
+        sessionId,
+        images.map(({ ref }) => ref),
+      );
       // A picture that is lost already must not keep the conversation from being saved ever after.
       const knownReferences = new Set(inPlace && collectSessionImageReferences(inPlace));
       for (const image of findSessionImageReferences(fields)) {
@@ -666,10 +675,48 @@ export class ProjectSessionFileStore {
     return entries.filter(entry => entry.isDirectory()).map(entry => entry.name);
   }
 
+  /** The messages as they are stored. */
+  async #encodeMessages(sessionId: string, messages: CanonicalMessage[]): Promise<CanonicalMessage[]> {
+    const stored = await this.#blobs.encodeHistoryMessages(messages);
+    const images: unknown[] = stored.flatMap(message => message.images ?? []);
+    await this.#notePictures(
+      sessionId,
+      images.filter(isImageBlobReference).map(({ ref }) => ref),
+    );
+    return stored;
+  }
+
+  /** A picture may be taken out of the conversation again, and has to go with it all the same. */
+  async #notePictures(sessionId: string, references: string[]) {
+    if (references.length === 0) return;
+    const path = join(this.getSessionDirectory(sessionId), PICTURES_FILE_NAME);
+    try {
+      let noted = this.#notedPicturesBySessionId.get(sessionId);
+      if (!noted) {
+        noted = new Set(await readReferences(path));
+        this.#notedPicturesBySessionId.set(sessionId, noted);
+      }
+      const added = [...new Set(references)].filter(reference => !noted.has(reference));
+      if (added.length === 0) return;
+      await createFolder(dirname(path));
+      await appendFile(path, added.map(reference => `${reference}\n`).join(''), { mode: 0o600 });
+      for (const reference of added) noted.add(reference);
+    } catch (error) {
+      console.warn(`[SessionStorage] Could not note the pictures of ${sessionId}:`, error);
+    }
+  }
+
+  /** All pictures that the conversation has or had, also when its files are damaged. */
   async #collectReferences(sessionId: string): Promise<string[]> {
-    const record = await this.#stateFiles.read(sessionId);
-    const inLogs = await this.#collectHistoryReferences(basename(this.getSessionDirectory(sessionId)));
-    return [...(record ? collectSessionImageReferences(record) : []), ...inLogs];
+    const folder = this.getSessionDirectory(sessionId);
+    const noted = await readReferences(join(folder, PICTURES_FILE_NAME));
+    const present = [
+      ...(await readReferences(join(folder, STATE_FILE_NAME))),
+      ...(await this.#collectHistoryReferences(basename(folder))),
+    ];
+    // Older versions noted none, and left behind what was taken out.
+    const isFromBefore = present.length > 0 && noted.length === 0;
+    return [...noted, ...present, ...(isFromBefore ? await this.#blobs.listSettled() : [])];
   }
 
   /** The references in a conversation's log, in its side chats and in what was kept of its damaged files. */

@@ -8,6 +8,10 @@ export class RecentlyUsed<Value> {
     this.#limit = limit;
   }
 
+  get keys(): string[] {
+    return [...this.#entryByKey.keys()];
+  }
+
   get(key: string): Value | undefined {
     const entry = this.#entryByKey.get(key);
     if (!entry) return undefined;

@@ -9,6 +9,7 @@ import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
 import { protectWindowData } from './consent/protectedFiles.ts';
 import { readFileHandler } from './readFile.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
+import { seeCommand } from './seenFiles.ts';
 
 async function projectForTest() {
   const home = await scratchHome();
@@ -101,29 +102,50 @@ test('what the user has saved since the agent saw the file is not written over',
 
 test('after a restart, the conversation tells what the agent has seen', async () => {
   const { root, put, text } = await projectForTest();
-  const at = (time: string) => ({ localMeta: { at: `2026-01-${time}:00Z` } });
+  const now = Date.now();
+  const at = (minutes: number) => ({ localMeta: { at: new Date(now + minutes * 60_000).toISOString() } });
   const called = (id: string, name: string, args: object) => ({
     toolCalls: [{ id, type: 'function' as const, function: { name, arguments: JSON.stringify(args) } }],
   });
-  const messages: CanonicalMessage[] = [
-    { role: 'user', text: 'Read it', ...at('01T10:00') },
-    { role: 'assistant', ...called('1', 'read_file', { target_file: './f.txt' }), ...at('01T10:01') },
+  const messagesFrom = (start: number): CanonicalMessage[] => [
+    { role: 'user', text: 'Read it', ...at(start) },
+    { role: 'assistant', ...called('1', 'read_file', { target_file: './f.txt' }), ...at(start + 1) },
     { role: 'tool', toolName: 'read_file', toolCallId: '1', text: '{"content":""}' },
-    { role: 'assistant', text: 'Done', ...at('01T10:09') },
-    { role: 'user', text: 'Change it', ...at('03T10:00') },
-    { role: 'assistant', ...called('2', 'write_file', { file_path: 'f.txt' }), ...at('03T10:01') },
+    { role: 'assistant', text: 'Done', ...at(start + 9) },
+    { role: 'user', text: 'Change it', ...at(start + 100) },
+    { role: 'assistant', ...called('2', 'write_file', { file_path: 'f.txt' }), ...at(start + 101) },
     { role: 'tool', toolName: 'write_file', toolCallId: '2', text: '{"error":"Read it again"}' },
   ];
-  const rewrite = (sessionId: string) => {
-    const options = { sessionId, readMessages: async () => messages };
+  const rewrite = (sessionId: string, start: number) => {
+    const options = { sessionId, readMessages: async () => messagesFrom(start) };
     return writeFileHandler({ file_path: 'f.txt', contents: "the agent's" }, root, options);
   };
   await put("the user's");
-  await utimes(join(root, 'f.txt'), new Date(), new Date('2026-01-02T10:00Z'));
-  await expect(rewrite('restarted')).rejects.toThrow('Read it again');
+  await expect(rewrite('restarted', -50)).rejects.toThrow('Read it again');
+  // Put back from a copy that has kept its time.
+  await utimes(join(root, 'f.txt'), new Date(), new Date('2026-01-01'));
+  await expect(rewrite('restarted', -50)).rejects.toThrow('Read it again');
   expect(await text()).toBe("the user's");
-  await utimes(join(root, 'f.txt'), new Date(), new Date('2026-01-01T10:05Z'));
-  expect(await rewrite('forked')).toMatchObject({ success: true });
+  expect(await rewrite('forked', -5)).toMatchObject({ success: true });
+});
+
+test('what a short command of the agent has done to a file that it names is no news', async () => {
+  const { put, read, write, replace, text } = await projectForTest();
+  const run = (command: string, change: () => Promise<unknown>) => seeCommand('a', command, change);
+  const rewrite = () => write({ file_path: 'f.txt', contents: "the agent's" });
+  await put('one two');
+  await read();
+  await run('sed -i s/one/1/ f.txt', () => put('1 two'));
+  await replace({ old_string: 'two', new_string: '2' });
+  expect(await text()).toBe('1 2');
+  await rewrite();
+
+  await put("the user's, before the command");
+  await run('sed -i s/,// f.txt', () => put("the user's before the command"));
+  await expect(rewrite()).rejects.toThrow('Read it again');
+  await read();
+  await run('npm test', () => put("the user's, meanwhile"));
+  await expect(rewrite()).rejects.toThrow('Read it again');
 });
 
 test('only files inside the workspace are deleted, also when a linked folder leads out of it', async () => {
@@ -247,7 +269,7 @@ test.each([
 });
 
 test.each<[string, string | Buffer, object, string]>([
-  ['Latin-1', Buffer.from('é = 1', 'latin1'), {}, 'file_path is not valid UTF-8 text'],
+  ['Latin-1', Buffer.from('é = 1', 'latin1'), {}, 'Change it with a command that knows its encoding.'],
   ['two places', '1 1', {}, 'multiple locations'],
   ['another text', '2', {}, 'old_string does not match the file content'],
   ['line numbers', '1', { new_string: '12 | x' }, 'must not include line numbers'],

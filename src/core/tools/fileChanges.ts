@@ -16,7 +16,7 @@ const CHANGED_MEANWHILE =
 
 /** Stands for bytes that aren't UTF-8 in what "read_file" answers. */
 const UNREADABLE = '\ufffd';
-const NO_UTF8 =
+export const NO_UTF8 =
   'is not valid UTF-8 text, and the letters that could not be read would be lost. Change it with a command that knows its encoding.';
 
 export interface FileEditOptions {

@@ -5,7 +5,7 @@ import { isOn, trimmedText } from '../../protocol/values.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { findRealPath } from '../storage/realPath.ts';
-import { writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
+import { NO_UTF8, writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
 import { refuseProtectedFile } from './consent/protectedFiles.ts';
 import { changeSeenFile } from './seenFiles.ts';
 import { findToolPath, isOutsideWorkspace } from './toolPaths.ts';
@@ -101,7 +101,7 @@ async function readText(path: string): Promise<string> {
     if (!found.isFile() && !found.isDirectory()) throw new Error('file_path is not a regular file');
     const bytes = await readFile(path);
     // Decoding would replace what is not UTF-8, and writing the text back would lose it.
-    if (!isUtf8(bytes)) throw new Error('file_path is not valid UTF-8 text');
+    if (!isUtf8(bytes)) throw new Error(`file_path ${NO_UTF8}`);
     return bytes.toString('utf8');
   } catch (error) {
     if (isMissingFileError(error)) throw new Error('file_path does not exist');

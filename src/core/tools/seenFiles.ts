@@ -1,3 +1,4 @@
+import { basename } from 'node:path';
 import { beginsTurn, getMessageTime, type CanonicalMessage } from '../../protocol/messages.ts';
 import { parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { fileIdentity, type FileIdentity } from '../storage/fileIdentity.ts';
@@ -7,6 +8,8 @@ import { findToolPath } from './toolPaths.ts';
 
 /** An agent that has not looked at a file for so long is taken at its word. */
 const KEPT_FILES = 10_000;
+/** In a longer time the user may have saved something, too. */
+const SHORT_COMMAND_MS = 3000;
 /** The files as the agent of each conversation knows them. */
 const seen = new RecentlyUsed<FileIdentity>(KEPT_FILES);
 
@@ -24,6 +27,27 @@ export async function seeFile<Result>(
   return result;
 }
 
+/** The agent runs a command. What that does at once to files that it names is no news to the agent. */
+export async function seeCommand<Result>(
+  sessionId: string | undefined,
+  command: string,
+  run: () => Promise<Result>,
+): Promise<Result> {
+  const start = keyAt(sessionId, '');
+  const named = seen.keys.filter(key => key.startsWith(start) && command.includes(basename(key)));
+  const before = await Promise.all(named.map(key => identityOrNull(key.slice(start.length))));
+  const begin = Date.now();
+  const result = await run();
+  if (Date.now() - begin > SHORT_COMMAND_MS) return result;
+  for (const [index, key] of named.entries()) {
+    const known = seen.get(key);
+    const wasKnown = known && before[index] && hasSameContent(known, before[index]);
+    const present = wasKnown && (await identityOrNull(key.slice(start.length)));
+    if (present) seen.set(key, present, 1);
+  }
+  return result;
+}
+
 /**
  * The agent changes the file. What others have changed in it before stays news to the agent. `findLastSight` is asked when
  * this process doesn't know the file yet, as after a restart or a fork.
@@ -37,7 +61,9 @@ export async function changeSeenFile<Result>(
   const key = await keyOf(sessionId, path);
   const known = seen.get(key);
   const present = await identityOrNull(path);
-  const isNews = async ({ mtimeMs }: FileIdentity) => mtimeMs > ((await findLastSight()) ?? Infinity);
+  // A file that was moved or copied here may have kept its old time, but not the one of its last change of any kind.
+  const isNews = async ({ mtimeMs, ctimeMs }: FileIdentity) =>
+    Math.max(mtimeMs, ctimeMs) > ((await findLastSight()) ?? Infinity);
   const hasNews = present !== null && (known ? !hasSameContent(known, present) : await isNews(present));
   const result = await change(hasNews);
   const changed = hasNews ? null : await identityOrNull(path);
@@ -75,7 +101,10 @@ export async function findLastSight(
 const hasSameContent = (known: FileIdentity, present: FileIdentity) =>
   known.size === present.size && known.mtimeMs === present.mtimeMs && known.ino === present.ino;
 
-const keyOf = async (sessionId = '', path: string) => `${sessionId}:${await findRealPath(path)}`;
+const keyOf = async (sessionId: string | undefined, path: string) =>
+  keyAt(sessionId, await findRealPath(path));
+
+const keyAt = (sessionId = '', realPath: string) => `${sessionId}:${realPath}`;
 
 /** Null when there is none, or nobody may ask. */
 async function identityOrNull(path: string): Promise<FileIdentity | null> {

@@ -18,6 +18,7 @@ import { listDirHandler } from './listDir.ts';
 import { callMcpTool, fetchMcpResource, listMcpResources } from './mcpTools.ts';
 import { readFileHandler } from './readFile.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
+import { seeCommand } from './seenFiles.ts';
 import type { ToolCall } from './toolCall.ts';
 
 const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
@@ -47,13 +48,9 @@ const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
       );
     }
     const { sessionId, notifications, stopSignal } = options;
-    return runTerminalCommand(args, workspaceRoot, {
-      sessionId,
-      notifications,
-      toolId,
-      program,
-      stopSignal,
-    });
+    return seeCommand(sessionId, body, () =>
+      runTerminalCommand(args, workspaceRoot, { sessionId, notifications, toolId, program, stopSignal }),
+    );
   },
   await_shell_task: ({ args, options }) => awaitShellTask(args, options.notifications),
   todo_write: ({ args, options }) => options.todoList!.write(args),

@@ -7,7 +7,7 @@ import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import { objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 import { untilAborted } from '../service/requests.ts';
-import { SIGN_IN_NOT_SAVED, unreadableSignIn, type SavedSignIns } from './signIn/desktopCredentials.ts';
+import { unreadableSignIn, unsavedSignIn, type SavedSignIns } from './signIn/desktopCredentials.ts';
 import { hashText } from '../storage/identity.ts';
 import type { McpRequest } from './connections.ts';
 import {
@@ -661,11 +661,13 @@ export class CliMcpManager implements McpManager {
     }
     const store = this.credentialsFor(entry);
     if (!store) return false;
+    const name = savedCredentialName(entry);
     try {
-      await store.write(savedCredentialName(entry), credential);
+      await store.write(name, credential);
       return true;
     } catch {
-      candidate.signInProblem = SIGN_IN_NOT_SAVED;
+      // The store has noted why.
+      candidate.signInProblem = unsavedSignIn(name);
       return false;
     }
   }
@@ -696,7 +698,7 @@ export class CliMcpManager implements McpManager {
     const name = savedCredentialName(entry);
     const shared = this.#sessionTokens?.get(sessionKey(entry));
     if (shared) {
-      if (!(await store.has(name))) entry.signInProblem = SIGN_IN_NOT_SAVED;
+      if (!(await store.has(name))) entry.signInProblem = unsavedSignIn(name);
       return shared;
     }
     try {

@@ -44,7 +44,6 @@ const { changePlugin } = await import('../plugins/pluginChanges.ts');
 const { plugins } = await import('../plugins/plugins.ts');
 const { ChatMcpManager } = await import('../plugins/servers/runMcpManager.ts');
 const { pluginSignInProblem } = await import('../plugins/servers/serverPhases.ts');
-const { SIGN_IN_NOT_SAVED } = await import('../mcp/signIn/desktopCredentials.ts');
 const { changePluginConnection } = await import('./pluginConnection.ts');
 
 const input = { type: 'string', sensitive: true, required: true, title: 'Token', help: 'Help' } as const;
@@ -295,6 +294,7 @@ test("a community plugin's sign-in never reaches a private network", async () =>
 });
 
 const problem = () => pluginSignInProblem('acme', 'main');
+const NOT_SAVED = /^The sign-in could not be saved\. It lasts until you quit\. Orvanteel can't use /;
 
 function lockKeyring() {
   const fail = () => Promise.reject(new Error('There is no keyring.'));
@@ -318,7 +318,7 @@ test.each([
     expect(await ask('check')).toBe('signedIn');
     expect(provider.tokenRequests.at(-1)).toMatchObject({ grant_type: 'refresh_token' });
     expect(await savedCount()).toBe(0);
-    expect(await problem()).toBe(SIGN_IN_NOT_SAVED);
+    expect(await problem()).toMatch(NOT_SAVED);
     expect(await ask('signOut')).toBe('auth');
     expect(await ask('check')).toBe(before);
     expect(await problem()).toBeUndefined();
@@ -338,7 +338,7 @@ test('a keyring that is locked later keeps nobody from entering the own client a
   expect(await problem()).toMatch(/^The saved sign-in can't be read. Orvanteel can't use /);
   expect(await ask('connect', { ...fields, client: 'other-client' })).toBe('signedIn');
   expect(await ask('check')).toBe('signedIn');
-  expect(await problem()).toBe(SIGN_IN_NOT_SAVED);
+  expect(await problem()).toMatch(NOT_SAVED);
   expect(provider.tokenRequests.at(-1)).toMatchObject({ client_id: 'other-client' });
 });
 

@@ -19,28 +19,24 @@ export function queuedCredential<Result>(name: string, work: () => Promise<Resul
 
 export type SavedSignIns = Pick<CredentialStore, 'has' | 'read' | 'write' | 'delete' | 'askAgain'>;
 
-/** By their names: what was written last could not be saved. What is stored there is from before. */
-const unsavedNames = new Set<string>();
+/** By its name, why what was written last could not be saved. What is stored there is from before. */
+const problemByUnsavedName = new Map<string, string>();
 
 const credentials: SavedSignIns = {
-  has: async name => !unsavedNames.has(name) && getCredentialStore().has(name),
+  has: async name => !problemByUnsavedName.has(name) && getCredentialStore().has(name),
   askAgain: () => getCredentialStore().askAgain(),
   read: name => getCredentialStore().read(name),
   write: (name, value) =>
     queuedCredential(name, async () => {
       try {
         await getCredentialStore().write(name, value);
-        unsavedNames.delete(name);
+        problemByUnsavedName.delete(name);
       } catch (error) {
-        unsavedNames.add(name);
+        problemByUnsavedName.set(name, (error as Error).message);
         throw error;
       }
     }),
-  delete: name =>
-    queuedCredential(name, async () => {
-      unsavedNames.delete(name);
-      await getCredentialStore().delete(name);
-    }),
+  delete: name => queuedCredential(name, () => getCredentialStore().delete(name)),
 };
 
 /** Where MCP servers' secrets are saved. What is written last stays, even when it was quicker than what came before. */
@@ -48,7 +44,11 @@ export function desktopCredentials() {
   return credentials;
 }
 
-export const SIGN_IN_NOT_SAVED = 'The sign-in could not be saved. It lasts until you quit.';
+/** With what the user can do about it, where that is known. */
+export function unsavedSignIn(name: string): string {
+  const problem = problemByUnsavedName.get(name);
+  return `The sign-in could not be saved. It lasts until you quit.${problem ? ` ${problem}` : ''}`;
+}
 
 /** It counts as none, and its user is told why. */
 export function unreadableSignIn(error: unknown): string {

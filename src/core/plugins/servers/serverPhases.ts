@@ -1,11 +1,7 @@
 import type { PluginConnectForm } from '../../../protocol/plugins.ts';
 import { acceptRegistrationFields } from '../../mcp/signIn/byoOAuth.ts';
 import { clientIdSuffix } from '../../mcp/signIn/googleAddresses.ts';
-import {
-  desktopCredentials,
-  SIGN_IN_NOT_SAVED,
-  unreadableSignIn,
-} from '../../mcp/signIn/desktopCredentials.ts';
+import { desktopCredentials, unreadableSignIn, unsavedSignIn } from '../../mcp/signIn/desktopCredentials.ts';
 import {
   googleOwnClientOf,
   googleProductLabel,
@@ -118,7 +114,7 @@ export async function pluginSignInProblem(pluginId: string, serverKey: string): 
 /** The first name is the sign-in's own; the others stand for what it is made with. */
 async function signInProblem(names: string[], isSignedIn: boolean): Promise<string | undefined> {
   const store = desktopCredentials();
-  if (isSignedIn) return (await store.has(names[0]!)) ? undefined : SIGN_IN_NOT_SAVED;
+  if (isSignedIn) return (await store.has(names[0]!)) ? undefined : unsavedSignIn(names[0]!);
   try {
     for (const name of names) await store.read(name);
     return undefined;

@@ -13,6 +13,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
 import { isProcessAlive } from '../processTree.ts';
+import { thisMachine } from '../storage/thisMachine.ts';
 import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from './cliMcpManager.ts';
 import { getDescriptorRoot, isDescriptorRoot } from './descriptorFiles.ts';
 import type { ApprovalForm } from './mcpManager.ts';
@@ -194,7 +195,8 @@ test('no program outlives the manager, not even a stubborn one or one that is st
   await expect(manager.getStatus(project)).rejects.toThrow('The connection was canceled.');
 
   async function noted(): Promise<{ pid: number }[]> {
-    const file = join(project, `../.orvanteel/desktop/mcp-processes/${process.pid}.json`);
+    const name = `${thisMachine()}-${process.pid}.json`;
+    const file = join(project, '../.orvanteel/desktop/mcp-processes', name);
     return JSON.parse(await readFile(file, 'utf8')).servers;
   }
 });

@@ -6,8 +6,8 @@ import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { readJson } from '../storage/jsonFile.ts';
-import { overwriteFile } from '../storage/overwriteFile.ts';
 import { changeInOrder } from '../storage/processOrder.ts';
+import { replaceFile } from '../storage/replaceFile.ts';
 import type { CliConfig } from '../storage/config.ts';
 
 /** The user's MCP servers. Other programs write it too, so keys that we don't know are kept. */
@@ -90,7 +90,7 @@ async function read(path: string): Promise<McpConfigFile> {
 async function writeMcpConfig(path: string, file: McpConfigFile) {
   await mkdir(dirname(path), { recursive: true });
   // Servers are given tokens in their variables and headers. A mode that the user has chosen stays.
-  await overwriteFile(path, `${JSON.stringify(file, null, 2)}\n`, 0o600);
+  await replaceFile(path, `${JSON.stringify(file, null, 2)}\n`, 0o600);
 }
 
 function normalizeStringRecord(value: unknown): Record<string, string> | undefined {

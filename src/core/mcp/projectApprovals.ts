@@ -2,9 +2,9 @@ import { basename, join } from 'node:path';
 import type { Off } from '../../protocol/off.ts';
 import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
 import { createFolder, writeRenewableJson } from '../storage/atomicWrites.ts';
-import { inFileOrder } from '../storage/fileOrder.ts';
 import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
+import { changeInOrder } from '../storage/processOrder.ts';
 import { isSecretName } from './hiddenSecrets.ts';
 import type { ApprovalForm } from './mcpManager.ts';
 import {
@@ -182,7 +182,7 @@ async function readApproved(purpose: 'load' | 'change'): Promise<Set<unknown>> {
 }
 
 function changeApproved(change: (approved: Set<unknown>) => void): Promise<void> {
-  return inFileOrder(approvalsPath(), async () => {
+  return changeInOrder(approvalsPath(), async () => {
     const approved = await readApproved('change');
     await createFolder(join(getOrvanteelHomeDir(), 'desktop'));
     change(approved);

@@ -5,6 +5,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { killProcessTree, readLinuxStart } from '../processTree.ts';
+import { thisMachine } from '../storage/thisMachine.ts';
 
 test('the servers of an application that was killed are ended by the next start, and nothing else is', async () => {
   const home = await scratchHome();
@@ -16,7 +17,7 @@ test('the servers of an application that was killed are ended by the next start,
   const { serverProcesses: servers } = await freshRegistry();
   servers.add(left, async () => {});
   servers.add(other, async () => {});
-  const ours = join(notes, `${process.pid}.json`);
+  const ours = join(notes, `${thisMachine()}-${process.pid}.json`);
   const noted = await vi.waitFor(async () => {
     const content = JSON.parse(await readFile(ours, 'utf8'));
     expect(content.servers).toHaveLength(2);
@@ -26,12 +27,15 @@ test('the servers of an application that was killed are ended by the next start,
   noted.started = startOf(application);
   noted.servers[1].started = 'long ago';
   await writeFile(join(notes, `${application.pid}.json`), JSON.stringify(noted));
+  // Another machine's process of this number, which none has here.
+  const foreign = 'ab12-999999999.json';
+  await writeFile(join(notes, foreign), '{}');
   await rm(ours);
 
   const { serverProcesses } = await freshRegistry();
   await serverProcesses.endLeftovers();
   serverProcesses.add(startProgram(), async () => {});
-  await vi.waitFor(async () => expect(await readdir(notes)).toHaveLength(2));
+  await vi.waitFor(async () => expect(await readdir(notes)).toHaveLength(3));
   expect(ended).toEqual([]);
 
   application.kill('SIGKILL');
@@ -39,7 +43,7 @@ test('the servers of an application that was killed are ended by the next start,
   const { serverProcesses: next } = await freshRegistry();
   await Promise.all([once(left, 'exit'), next.endLeftovers()]);
   expect(ended).toEqual(['left']);
-  expect(await readdir(notes)).toEqual([]);
+  expect(await readdir(notes)).toEqual([foreign]);
 });
 
 function freshRegistry() {

@@ -7,6 +7,7 @@ import { isProcessAlive, isProcessTreeAlive, killProcessTree, readLinuxStart } f
 import { createFolder, isMissingFileError, writeRenewableJson } from '../storage/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
+import { thisMachine } from '../storage/thisMachine.ts';
 
 interface NotedProcess {
   pid: number;
@@ -17,7 +18,8 @@ interface NotedProcess {
 /**
  * The programs that run as MCP servers. Not all of them end when their input does, and those that were started by
  * another program, such as npx, live on when the application is killed. So each is also noted on disk, and the next
- * start ends what is left. Several applications may run side by side: each has a file of its own, by its process id.
+ * start ends what is left. Several applications may run side by side: each has a file of its own, by its
+ * machine and process id.
  */
 class ServerProcesses {
   readonly #running = new Map<number, { noted: NotedProcess; end: () => Promise<void> }>();
@@ -56,11 +58,14 @@ class ServerProcesses {
         if (!isMissingFileError(error)) throw error;
         return [];
       });
-      for (const name of names.filter(name => /^\d+\.json$/.test(name))) {
+      for (const name of names) {
+        const [, machine, pid] = /^(?:([0-9a-f]+)-)?(\d+)\.json$/.exec(name) ?? [];
+        // Older versions named no machine.
+        if (!pid || (machine && machine !== thisMachine())) continue;
         const path = join(notesFolder(), name);
         const noted = await readJsonFile(path, 'load', '[MCP] Cannot read the noted processes:');
         const { started, servers } = Object(noted);
-        const owner = parseInt(name);
+        const owner = Number(pid);
         if (owner !== process.pid && (await isSameProcess(owner, started))) continue;
         for (const { pid, started } of objectsIn(servers)) {
           if (Number.isInteger(pid) && pid > 1 && (await isLeftover(pid, started))) killProcessTree(pid);
@@ -75,7 +80,7 @@ class ServerProcesses {
     this.#isNoteDue = true;
     void this.#afterWrites(async () => {
       this.#isNoteDue = false;
-      const path = join(notesFolder(), `${process.pid}.json`);
+      const path = join(notesFolder(), `${thisMachine()}-${process.pid}.json`);
       const servers = [...this.#running.values()].map(({ noted }) => noted);
       if (servers.length === 0) return rm(path, { force: true });
       await createFolder(notesFolder());

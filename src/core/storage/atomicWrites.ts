@@ -4,13 +4,19 @@ import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 
 const LINES_PER_WRITE = 256;
+/** Only the user may read and write it. */
+const PRIVATE = 0o600;
 
 /** Replaces a file as a whole: after a failure or a crash it is the old one or the new one. */
 export async function writeFileAtomically(
   path: string,
   data: string | Uint8Array | Iterable<Uint8Array>,
+  mode = PRIVATE,
 ): Promise<void> {
-  await replaceFile(path, file => writeFile(file, data));
+  await replaceFile(path, async file => {
+    await writeFile(file, data);
+    if (mode !== PRIVATE) await file.chmod(mode);
+  });
 }
 
 export async function writeJsonAtomically(path: string, value: unknown): Promise<void> {
@@ -138,7 +144,7 @@ async function writeBesideAndRename(path: string, write: (file: FileHandle) => P
     dirname(path),
     `.${basename(path)}.${process.pid}.${randomBytes(6).toString('hex')}.tmp`,
   );
-  const file = await open(temporaryPath, 'wx', 0o600);
+  const file = await open(temporaryPath, 'wx', PRIVATE);
   try {
     try {
       await write(file);

@@ -5,8 +5,8 @@ import type { SharedSettings } from '../../protocol/settings.ts';
 import { getOrvanteelHomeDir } from './identity.ts';
 import { inFileOrder } from './fileOrder.ts';
 import { readUserSettings, type UserFile } from './damagedSettings.ts';
-import { overwriteFile } from './overwriteFile.ts';
 import { changeInOrder } from './processOrder.ts';
+import { replaceFile } from './replaceFile.ts';
 import { asRecord, DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
 
 /** Nothing answers there. */
@@ -156,7 +156,7 @@ function readFile(purpose: 'load' | 'change') {
 
 async function save(config: CliConfig) {
   await ensureCliDirectories();
-  await overwriteFile(getConfigPath(), JSON.stringify(config, null, 2), 0o600);
+  await replaceFile(getConfigPath(), JSON.stringify(config, null, 2), 0o600);
 }
 
 function normalizeStringMap(value: unknown): Record<string, string> {

@@ -4,6 +4,8 @@ import { isMissingFileError, keepDamagedFile, readText } from './atomicWrites.ts
 
 /** These files are read at almost every step of the user's, and one that is larger would stop everything each time. */
 const MAX_MEGABYTES = 64;
+/** Whoever writes into a file in place doesn't pause for longer, also on a network drive. */
+const LONGEST_PAUSE_MS = 1000;
 
 /** Why a file that is there is of no use. A link that leads nowhere can't be read either. */
 export type UnusableFile = 'damaged' | 'empty' | 'unreadable';
@@ -21,7 +23,7 @@ export async function readJsonFile(
   onUnusable?: (problem: UnusableFile) => Promise<void>,
 ): Promise<unknown> {
   try {
-    return await readJson(path);
+    return await readJson(path, purpose);
   } catch (error) {
     const isMissing = isMissingFileError(error);
     if (isMissing && !(await lstat(path).catch(() => null))) return undefined;
@@ -36,17 +38,32 @@ export async function readJsonFile(
   }
 }
 
-/** The parsed content of a file that people and other programs write, too. */
-export async function readJson(path: string): Promise<unknown> {
-  for (let isFirst = true; ; isFirst = false) {
-    // Some editors put a mark at the start, which is no JSON.
-    const text = (await readText(path, MAX_MEGABYTES)).replace(/^\uFEFF/, '');
+/**
+ * The parsed content of a file that people and other programs write, too. Most of them write in place, and one may be in
+ * the middle of it. Before a change would replace what can't be parsed, nobody may have touched it for a while.
+ */
+export async function readJson(path: string, purpose: 'load' | 'change' = 'load'): Promise<unknown> {
+  for (let before: string | undefined; ;) {
+    const text = await readPresentText(path);
     try {
-      return JSON.parse(text);
+      // Some editors put a mark at the start, which is no JSON.
+      return JSON.parse(text.replace(/^\uFEFF/, ''));
     } catch (error) {
-      // Most programs write in place, and this one may be in the middle of it.
-      if (!isFirst || Date.now() - (await stat(path)).mtimeMs > 1000) throw error;
-      await delay(100);
+      // What a change goes by must not depend on the clock of another machine.
+      const isLeftAlone = purpose === 'load' && Date.now() - (await stat(path)).mtimeMs > LONGEST_PAUSE_MS;
+      if (text === before || isLeftAlone) throw error;
+      before = text;
+      await delay(purpose === 'load' ? 100 : LONGEST_PAUSE_MS);
     }
+  }
+}
+
+async function readPresentText(path: string): Promise<string> {
+  try {
+    return await readText(path, MAX_MEGABYTES);
+  } catch (error) {
+    // Another machine has just replaced the file on their network drive.
+    if ((error as NodeJS.ErrnoException).code !== 'ESTALE') throw error;
+    return readText(path, MAX_MEGABYTES);
   }
 }

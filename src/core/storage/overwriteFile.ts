@@ -6,7 +6,7 @@ import { findRealPath } from './realPath.ts';
 const MAX_PADDING = 1024 * 1024;
 
 /**
- * Writes a text file of the user's, or one that other programs share with us, and answers what it held before: null when
+ * Writes a text file of the user's and answers what it held before: null when
  * it was missing or can't be read. It stays the same file, with its links, owner, rights and whoever watches it.
  *
  * When writing fails, as on a full disk, the old text is there as before. And whoever reads in the middle of it, or after
@@ -64,12 +64,6 @@ export async function overwriteRealFile(
   return before;
 }
 
-/** Takes back an `overwriteFile` that has answered `before`. */
-export async function undoOverwrite(path: string, before: Buffer | null): Promise<void> {
-  if (before) await overwriteFile(path, before);
-  else await removeTarget(path);
-}
-
 /** Never follows a link at the end of the path, nor opens a file as a new one that has come to lie there meanwhile. */
 function openPlace(path: string, exists: boolean, mode: number) {
   // In folders like /tmp, others' files can't be opened with O_CREAT even when they may be written.
@@ -84,11 +78,6 @@ function placeOf(file: FileHandle, path: string): Promise<string> {
 
 /** Some disks know a file by other spellings of its name. */
 const comparable = (path: string) => path.normalize('NFC').toLowerCase();
-
-/** A link may have led to where there was no file yet; it stays. */
-async function removeTarget(path: string) {
-  await rm(await realpath(path).catch(() => path), { force: true });
-}
 
 /** The one step that a full disk refuses, while nothing of the old text is gone yet. */
 async function makeRoom(file: FileHandle, size: number, needed: number) {

@@ -6,6 +6,7 @@ import { isObject } from '../../protocol/values.ts';
 import { keepDamagedFile, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
 import { formatUuid, getOrvanteelHomeDir, hashText } from './identity.ts';
 import { inFileOrder } from './fileOrder.ts';
+import { changeInOrder } from './processOrder.ts';
 import { findRealPath } from './realPath.ts';
 
 interface RepositoryList {
@@ -38,16 +39,17 @@ export class DesktopRepositoryStore {
   }
 
   /** An empty list when the file can't be read at the moment. */
-  list(): Promise<RepositoryList> {
-    return inFileOrder(listPath(), () =>
-      this.#read().catch(error => {
-        console.warn('[Desktop] Failed to read repository store:', error);
-        this.#sources.report?.(
-          `The list of your projects can't be read. Check the file ${listPath()} and its permissions, then start Orvanteel again.`,
-        );
-        return { repositories: [] };
-      }),
-    );
+  async list(): Promise<RepositoryList> {
+    try {
+      const { list, isWhole } = await inFileOrder(listPath(), read);
+      return isWhole ? list : await this.#change(list => ({ result: list }));
+    } catch (error) {
+      console.warn('[Desktop] Failed to read repository store:', error);
+      this.#sources.report?.(
+        `The list of your projects can't be read. Check the file ${listPath()} and its permissions, then start Orvanteel again.`,
+      );
+      return { repositories: [] };
+    }
   }
 
   /** Adds the folder, or marks it opened now. */
@@ -86,29 +88,16 @@ export class DesktopRepositoryStore {
   }
 
   write(list: RepositoryList): Promise<void> {
-    return inFileOrder(listPath(), () => save(list));
+    return changeInOrder(listPath(), () => save(list));
   }
 
   #change<T>(change: (list: RepositoryList) => Change<T> | Promise<Change<T>>): Promise<T> {
-    return inFileOrder(listPath(), async () => {
-      const { result, list } = await change(await this.#read());
+    return changeInOrder(listPath(), async () => {
+      const { list: readable, isWhole, isDamaged } = await read();
+      const { result, list } = await change(isWhole ? readable : await this.#rebuild(readable, isDamaged));
       if (list) await save(list);
       return result;
     });
-  }
-
-  async #read(): Promise<RepositoryList> {
-    await makeFolder();
-    const text = await readTextIfPresent(listPath());
-    const stored = parsed(text);
-    const entries: unknown[] = Array.isArray(stored.repositories) ? stored.repositories : [];
-    const { activeSessionId } = stored;
-    const list: RepositoryList = {
-      repositories: await withoutDoubles(entries.filter(isRepositoryRecord)),
-      ...(typeof activeSessionId === 'string' && { activeSessionId }),
-    };
-    const isWhole = Array.isArray(stored.repositories) && entries.every(isRepositoryRecord);
-    return isWhole ? list : this.#rebuild(list, text !== null);
   }
 
   /** Adds the projects of the stored conversations to what could be read. */
@@ -212,6 +201,21 @@ async function withoutDoubles(records: RepositoryRecord[]): Promise<RepositoryRe
 /** Where a folder really lies, also when it can't be reached now. */
 function findPlace(folder: string) {
   return findRealPath(resolve(folder));
+}
+
+/** What can be read of the list. */
+async function read(): Promise<{ list: RepositoryList; isWhole: boolean; isDamaged: boolean }> {
+  await makeFolder();
+  const text = await readTextIfPresent(listPath());
+  const stored = parsed(text);
+  const entries: unknown[] = Array.isArray(stored.repositories) ? stored.repositories : [];
+  const { activeSessionId } = stored;
+  const list: RepositoryList = {
+    repositories: await withoutDoubles(entries.filter(isRepositoryRecord)),
+    ...(typeof activeSessionId === 'string' && { activeSessionId }),
+  };
+  const isWhole = Array.isArray(stored.repositories) && entries.every(isRepositoryRecord);
+  return { list, isWhole, isDamaged: !isWhole && text !== null };
 }
 
 function openedAt(record: RepositoryRecord) {

@@ -1,5 +1,19 @@
-import { mkdir, readFile, rm, symlink, truncate, writeFile } from 'node:fs/promises';
+import {
+  link,
+  lstat,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  rm,
+  stat,
+  symlink,
+  truncate,
+  utimes,
+  writeFile,
+} from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { loadConfig, updateConfig } from './config.ts';
@@ -140,6 +154,43 @@ test('damaged settings are copied and told at once, but only once', async () => 
   for (let time = 0; time < 3; time++) expect((await getGlobalSettings()).general.textSize).toBe('medium');
   expect(told.mock.calls).toEqual([[expect.stringContaining(`kept as ${settingsPath}.damaged`)]]);
   expect(await readFile(`${settingsPath}.damaged`, 'utf8')).toContain('"large"');
+});
+
+test('what another machine is still writing is waited for, and nothing is saved over the half of it', async () => {
+  const { settingsPath } = await scratchProject();
+  await mkdir(dirname(settingsPath));
+  const text = JSON.stringify({ general: { textSize: 'large' } });
+  // Its clock is behind.
+  const write = async (part: string) => {
+    await writeFile(settingsPath, part);
+    await utimes(settingsPath, 0, 0);
+  };
+  await write(text.slice(0, 20));
+  const saved = saveGlobalSettings({ general: { defaultModel: 'm' } });
+  await delay(300);
+  await write(text);
+  expect((await saved).general).toMatchObject({ textSize: 'large', defaultModel: 'm' });
+  expect(await readdir(dirname(settingsPath))).not.toContain('settings.json.damaged');
+});
+
+test('settings are replaced in one step, and their links and rights stay', async () => {
+  const { settingsPath, project } = await scratchProject();
+  const target = join(project, 'dotfiles.json');
+  await mkdir(dirname(settingsPath));
+  await writeFile(target, '{}', { mode: 0o640 });
+  await symlink(target, settingsPath);
+  const reader = await open(target);
+  onTestFinished(() => reader.close());
+  await saveGlobalSettings({ general: { textSize: 'large' } });
+  expect(await reader.readFile('utf8')).toBe('{}');
+  expect(await readFile(target, 'utf8')).toContain('"large"');
+  expect((await lstat(settingsPath)).isSymbolicLink()).toBe(true);
+  expect((await stat(target)).mode & 0o777).toBe(0o640);
+
+  // Another name of the same file, which would else keep the old text.
+  await link(target, join(project, 'second'));
+  await saveGlobalSettings({ general: { textSize: 'small' } });
+  expect(await readFile(join(project, 'second'), 'utf8')).toContain('"small"');
 });
 
 test('a damaged file is copied before anything is saved over it', async () => {

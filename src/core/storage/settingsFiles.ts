@@ -7,7 +7,7 @@ import { contains, findRealPath, resolvePath } from './realPath.ts';
 import { changeInOrder } from './processOrder.ts';
 import { readUserSettings, type UserFile } from './damagedSettings.ts';
 import { readJsonFile } from './jsonFile.ts';
-import { overwriteFile, undoOverwrite } from './overwriteFile.ts';
+import { replaceFile, undoReplacement } from './replaceFile.ts';
 import { changeConfig, type CliConfig, getConfigPath, mergeConfig, readConfigFile } from './config.ts';
 import {
   asRecord,
@@ -68,14 +68,14 @@ export function saveGlobalSettings(patch: unknown): Promise<SharedSettings> {
         if (files.own.isUnusable) config.autoApprove = false;
         settings = mergeSettings(settingsIn(files), changes);
         await mkdir(dirname(path), { recursive: true, mode: 0o700 });
-        before = await overwriteFile(path, toFileText(keepUnknownFields(settings, files.own.content)), 0o600);
+        before = await replaceFile(path, toFileText(keepUnknownFields(settings, files.own.content)), 0o600);
         // The command-line program changes the configuration too; the other fields here may be older than those there.
         const configured = mergeSettings(settings, settingsInConfig(configFile.content));
         return syncCliConfigFromSettings(config, mergeSettings(configured, changes));
       });
       return withAutoApproval(settings, { own: USABLE, config: { ...USABLE, content: changed } });
     } catch (error) {
-      if (before !== undefined) await undoOverwrite(path, before);
+      if (before !== undefined) await undoReplacement(path, before);
       throw error;
     }
   });
@@ -97,13 +97,14 @@ export async function readProjectSettings(workspaceRoot?: string | null): Promis
   });
 }
 
-export function saveProjectSettings(workspaceRoot: string, patch: unknown): Promise<PartialSettings> {
+export async function saveProjectSettings(workspaceRoot: string, patch: unknown): Promise<PartialSettings> {
   const path = join(workspaceRoot, PROJECT_SETTINGS_RELATIVE_PATH);
-  return inFileOrder(path, async () => {
+  // Unlike our own folders, it is for all who work on the project.
+  await mkdir(dirname(path), { recursive: true });
+  return changeInOrder(path, async () => {
     const content = await readProjectFile(path, 'change');
     const settings = mergePartial(normalizePartial(content), normalizePartial(patch));
-    await mkdir(dirname(path), { recursive: true });
-    await overwriteFile(path, toFileText(keepUnknownFields({ version: 1, ...settings }, content)));
+    await replaceFile(path, toFileText(keepUnknownFields({ version: 1, ...settings }, content)));
     return settings;
   });
 }

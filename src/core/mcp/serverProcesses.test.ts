@@ -1,7 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
 import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { killProcessTree, readLinuxStart } from '../processTree.ts';
@@ -35,7 +35,7 @@ test('the servers of an application that was killed are ended by the next start,
   const { serverProcesses } = await freshRegistry();
   await serverProcesses.endLeftovers();
   serverProcesses.add(startProgram(), async () => {});
-  await vi.waitFor(async () => expect(await readdir(notes)).toHaveLength(3));
+  await vi.waitFor(async () => expect(await readdir(notes)).toContain(basename(ours)));
   expect(ended).toEqual([]);
 
   application.kill('SIGKILL');

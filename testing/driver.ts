@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { AppProcess, type DriverSession, type Exit } from './driver/appProcess.ts';
+import { deleteProjects, forgetTexts, isLikeNew, resetWindow } from './driver/leftovers.ts';
 import { GuestList } from './driver/guestList.ts';
 import { addInstalledProfile } from './driver/installedProfile.ts';
 import {
@@ -103,6 +104,10 @@ export class RunningApp extends Surface {
     return this.#process.exited;
   }
 
+  get hasEnded(): boolean {
+    return this.#process.hasEnded;
+  }
+
   /** Everything printed so far, with what the page wrote to its console. */
   logs(): string {
     return this.#process.output();
@@ -155,6 +160,24 @@ export class RunningApp extends Surface {
   async reload(last = 'null'): Promise<void> {
     await this.evaluate(`void (${last}, globalThis.isOld = true, location.reload())`);
     await this.waitUntil("!globalThis.isOld && document.readyState === 'complete'");
+  }
+
+  /** Ends and deletes all projects and conversations. False when more was changed, which only a new start has as it was. */
+  async clear(): Promise<boolean> {
+    await deleteProjects(this, this.home);
+    return isLikeNew(this.home);
+  }
+
+  /** Once it is cleared: the same application as after a first start. This object is of no use any more. */
+  async again(): Promise<RunningApp> {
+    await this.#process.forget();
+    const session = await this.#process.attach(await this.#process.pageTargetId);
+    const app = new RunningApp(this.#process, session, { keepHome: this.#keepHome });
+    await resetWindow(session);
+    await forgetTexts(app);
+    await app.reload();
+    await app.evaluate(() => navigator.clipboard.writeText(''));
+    return app;
   }
 
   /** Nobody takes what it prints any more, as after its terminal was closed. */

@@ -1,10 +1,11 @@
-import { mkdir, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { RunningApp } from './driver.ts';
 
 /** Makes a folder with these files and opens it as a project, as the user does. Answers its path. */
 export async function openProject(app: RunningApp, name: string, files: Record<string, string> = {}) {
-  const folder = join(app.home, name);
+  // The application may remember something of a project that another test has had at this place.
+  const folder = join(await mkdtemp(join(app.home, 'projects-')), name);
   await mkdir(folder);
   for (const [file, text] of Object.entries(files)) await writeFile(join(folder, file), text);
   await app.within('navigation').click('button', 'Open Folder');

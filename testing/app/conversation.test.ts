@@ -2,7 +2,7 @@ import { existsSync } from 'node:fs';
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
@@ -11,7 +11,7 @@ import { serviceForTest } from '../service/forTests.ts';
 
 test('a newcomer opens a folder, sends a message and gets a reply about it', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
   await sendMessage(app, 'Hello there');
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Hello there[^]*stand-in agent/);
@@ -106,7 +106,7 @@ test('quitting waits only a moment for a running command, which goes on', async 
 
 test('a command runs only once it is approved, and what is written meanwhile waits for its turn', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   const project = await openProject(app, 'harbour');
   const isMade = () => existsSync(join(project, 'made.txt'));
   service.turn(async turn => {
@@ -138,7 +138,7 @@ test('a command runs only once it is approved, and what is written meanwhile wai
 
 test('whoever works by keyboard goes on beside what they have taken away', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'demo');
   service.turn(async turn => {
     turn.token('Working.');
@@ -177,7 +177,7 @@ test('whoever works by keyboard goes on beside what they have taken away', async
 
 test('Enter, held down on what leads to a text field, does not send what is written there', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   service.turn(turn => turn.reply('Read.'));
   await sendMessage(app, 'Once');
@@ -192,7 +192,7 @@ test('Enter, held down on what leads to a text field, does not send what is writ
 
 test('a double click neither answers the next question nor stops what it has sent', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   const project = await openProject(app, 'harbour');
   let goOn = () => {};
   service.turn(async turn => {
@@ -227,7 +227,7 @@ test('a double click neither answers the next question nor stops what it has sen
 
 test('what a command would hide is seen before anybody agrees to it', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   const lines = Array.from({ length: 20 }, (_, line) => `echo ${line}`).join('\n');
   service.turn(async turn => {
@@ -282,7 +282,7 @@ test('a stop hands the running command to the background, where it can be ended'
 
 test('what is typed right after asking for a new conversation stands in its composer', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
@@ -294,7 +294,7 @@ test('what is typed right after asking for a new conversation stands in its comp
 
 test('what is typed right behind the first message stands in its conversation', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   await app.click('textbox', /^Message/);
   const type = (text: string) => app.session.send('Input.insertText', { text });
@@ -306,7 +306,7 @@ test('what is typed right behind the first message stands in its conversation', 
 
 test('a half-written change of a sent message waits while another conversation is open', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
@@ -326,7 +326,7 @@ const draft = async (app: RunningApp) => (await app.text('textbox', /^Message/))
 
 test('a long conversation opens at its end, and fills the view from its first picture on', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'a.txt': 'One line.\n' });
   service.turn(async turn => {
     for (let step = 1; step <= 200; step++) {
@@ -397,7 +397,7 @@ test('a long conversation opens at its end, and fills the view from its first pi
 
 test('a very long text is copied as it was written, however it is laid out', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   const words = Array.from({ length: 6000 }, (_, index) => `word${index}`);
   const lines = Array.from({ length: 400 }, (_, index) => `line ${index}`).join('\n');
@@ -425,7 +425,7 @@ test('a very long text is copied as it was written, however it is laid out', asy
 
 test('letters of all scripts appear where they can be seen, and are copied whole', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   // Each beside one of another script, for which the browser has to search another font.
   const letters = Array.from({ length: 20_000 }, (_, index) =>
@@ -455,7 +455,7 @@ test('letters of all scripts appear where they can be seen, and are copied whole
 
 test('after a summary the next question leaves every turn in its place', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'tide.txt': 'low\n' });
   const ask = async (text: string) => {
     await sendMessage(app, text);
@@ -489,7 +489,7 @@ test('after a crash a command says whether it was running or still waited for co
   const service = await serviceForTest();
   const launch = () => appForTest({ home, backendUrl: service.url });
   let app = await launch();
-  await openProject(app, 'harbour');
+  const project = await openProject(app, 'harbour');
   const command = 'touch begun && sleep 20';
   const askForCommand = async (message: string) => {
     service.turn(async turn => {
@@ -504,7 +504,7 @@ test('after a crash a command says whether it was running or still waited for co
   await app.waitFor('heading', 'What should we work on in harbour?');
   await askForCommand('Work for me');
   await app.click('button', 'Run');
-  await expect.poll(() => existsSync(join(home, 'harbour', 'begun'))).toBe(true);
+  await expect.poll(() => existsSync(join(project, 'begun'))).toBe(true);
   await app.kill();
 
   app = await launch();
@@ -521,7 +521,7 @@ test('after a crash a command says whether it was running or still waited for co
 
 test('a reply shows pictures of the project, asks before it looks one up, and draws none that never ends', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   const square =
     '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="30"><rect id="p0" width="9" height="9"/></svg>';
   const levels = Array.from(

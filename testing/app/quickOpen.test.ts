@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
 import { openProject } from '../openProject.ts';
 
 test('Enter, pressed before a file is found, opens what the whole name finds; opened files lead the list', async () => {
-  const app = await appForTest();
+  const app = await sharedApp();
   await openProject(app, 'harbour', { 'alpha.ts': '', 'beta.ts': '', 'gamma.ts': '' });
   const files = async () => (await app.findAll('option')).map(({ name }) => name);
   await app.press('Control+p');
@@ -22,7 +22,7 @@ test('Enter, pressed before a file is found, opens what the whole name finds; op
 });
 
 test('the list fits into the smallest window, however long a name is', async () => {
-  const app = await appForTest();
+  const app = await sharedApp();
   await openProject(app, 'harbour', { [`${'long-'.repeat(40)}name.ts`]: '' });
   await app.resize(480, 720);
   await app.press('Control+p');
@@ -32,7 +32,7 @@ test('the list fits into the smallest window, however long a name is', async () 
 });
 
 test('behind an open dialog no shortcut acts', async () => {
-  const app = await appForTest();
+  const app = await sharedApp();
   await openProject(app, 'harbour');
   await app.press('Control+,');
   await app.waitFor('dialog', 'Settings');

@@ -43,6 +43,7 @@ export class AppProcess {
   readonly #child: ChildProcess;
   readonly #connection: Connection;
   readonly #output: string[] = [];
+  readonly #sessionIds: string[] = [];
   /** All processes that the application starts inherit it. */
   readonly #mark = randomUUID();
 
@@ -93,6 +94,10 @@ export class AppProcess {
     this.pageTargetId.catch(() => {});
   }
 
+  get hasEnded() {
+    return this.#child.exitCode !== null || this.#child.signalCode !== null;
+  }
+
   output() {
     return this.#output.join('');
   }
@@ -108,6 +113,7 @@ export class AppProcess {
     const { sessionId } = await (targetId === 'browser'
       ? browser.send('Target.attachToBrowserTarget')
       : browser.send('Target.attachToTarget', { targetId, flatten: true }));
+    this.#sessionIds.push(sessionId);
     const session = this.#sessionOf(sessionId);
     if (targetId === 'browser') return session;
     session.on('Runtime.consoleAPICalled', ({ type, args }) => {
@@ -121,13 +127,22 @@ export class AppProcess {
     return session;
   }
 
+  /** Ends all sessions, and with them whatever they had set in their pages, and forgets what was printed. */
+  async forget() {
+    const { browser } = this.#connection;
+    const detach = (sessionId: string) => browser.send('Target.detachFromTarget', { sessionId });
+    // Some have ended with their pages.
+    await Promise.allSettled(this.#sessionIds.splice(0).map(detach));
+    this.#output.length = 0;
+  }
+
   signal(signal: NodeJS.Signals) {
     this.#child.kill(signal);
   }
 
   /** Asks the application to quit, and makes sure that nothing is left of it. Answers what went wrong. */
   async quit(): Promise<string | null> {
-    const wasRunning = this.#child.exitCode === null && this.#child.signalCode === null;
+    const wasRunning = !this.hasEnded;
     this.signal('SIGTERM');
     const exit = await Promise.race([this.exited, sleep(60_000, null, { ref: false })]);
     // Helpers of the browser need a moment longer than the main process.

@@ -26,14 +26,16 @@ export type TurnScript = (turn: Turn) => void | Promise<void>;
 export interface StandInServiceOptions {
   /** Milliseconds between two words of a text that is streamed; 0 sends them all at once. */
   pace?: number;
+  /** Any free one unless given. */
+  port?: number;
 }
 
-/** Starts a backend of the application's own on this computer, on a free port. */
+/** Starts a backend of the application's own on this computer. */
 export async function startStandInService(options: StandInServiceOptions = {}) {
   const server = createServer();
   await new Promise<void>((resolve, reject) => {
     server.once('error', reject);
-    server.listen(0, '127.0.0.1', resolve);
+    server.listen(options.port ?? 0, '127.0.0.1', resolve);
   });
   return new StandInService(server, options);
 }

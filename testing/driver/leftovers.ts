@@ -1,0 +1,60 @@
+import { readdir } from 'node:fs/promises';
+import { join, relative, sep } from 'node:path';
+import type { OrvanteelDesktop, OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
+import type { DriverSession } from './appProcess.ts';
+import { deleteFolder } from './scratchHome.ts';
+import type { Surface } from './surface.ts';
+
+// In the application's page.
+declare const orvanteelDesktop: OrvanteelDesktop;
+declare const orvanteelTexts: OrvanteelTexts;
+
+/** Ends all that the conversations have going on, and deletes them with their projects. */
+export async function deleteProjects(page: Surface, home: string): Promise<void> {
+  await page.evaluate(async () => {
+    for (const { id, sessions } of (await orvanteelDesktop.bootstrap()).repositories) {
+      for (const session of sessions) await orvanteelDesktop.deleteSession(session.id);
+      await orvanteelDesktop.removeRepository(id);
+    }
+  });
+  const folders = (await readdir(home)).filter(name => name.startsWith('projects-'));
+  await Promise.all(folders.map(name => deleteFolder(join(home, name))));
+}
+
+/** What lies in a home folder after a first start, and what is of no account once its projects are gone. */
+const OF_NO_ACCOUNT = [
+  /^(user-data|tmp|\.cache|\.config)\//,
+  /^\.gitconfig$/,
+  /^\.orvanteel\/(cli\/logs|sessions|workspaces|desktop\/texts)\//,
+  /^\.orvanteel\/desktop\/(cache|repositories)\.json$/,
+];
+
+/** Whether nothing else was changed there, such as settings, which the application may remember until it ends. */
+export async function isLikeNew(home: string): Promise<boolean> {
+  const entries = await readdir(home, { recursive: true, withFileTypes: true });
+  return entries
+    .filter(entry => !entry.isDirectory())
+    .map(entry => relative(home, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
+    .every(path => OF_NO_ACCOUNT.some(pattern => pattern.test(path)));
+}
+
+/** Takes away what the page has kept, as it ends. */
+export function forgetTexts(page: Surface): Promise<void> {
+  return page.evaluate(() => {
+    // With text that isn't saved it would refuse to go.
+    Event.prototype.preventDefault = () => {};
+    addEventListener('pagehide', () => {
+      for (const key of orvanteelTexts.keys()) orvanteelTexts.removeItem(key);
+      localStorage.clear();
+      sessionStorage.clear();
+    });
+  });
+}
+
+/** As large as it opens, whatever a test has made of it. */
+export async function resetWindow(session: DriverSession) {
+  const { windowId } = await session.send('Browser.getWindowForTarget');
+  // The browser takes no size together with a state, nor while the window fills the screen.
+  for (const bounds of [{ windowState: 'normal' }, { width: 1440, height: 940 }])
+    await session.send('Browser.setWindowBounds', { windowId, bounds });
+}

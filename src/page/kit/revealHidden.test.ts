@@ -8,7 +8,11 @@ const shown = (parts: TextPart[]) =>
     .join('');
 
 test.each([
-  ['npm test\n\tnpm run "größe 👩‍💻"\n\nls', 'npm test\n\tnpm run "größe 👩‍💻"\n\nls'],
+  ['npm test\n\tnpm run "größe 🎉"\n\nls', 'npm test\n\tnpm run "größe 🎉"\n\nls'],
+  [
+    'sh ./build\uFE00.sh 👩\u200D💻 ❤\uFE0F\u{E0100}',
+    'sh ./build[U+FE00].sh 👩[U+200D]💻 ❤[U+FE0F][U+E0100]',
+  ],
   [`npm test${'\n \t'.repeat(39)}\ntouch x`, 'npm test\n[39 blank lines]\ntouch x'],
   ['ls \u202Egpj.sh\u2066', 'ls [U+202E]gpj.sh[U+2066]'],
   [

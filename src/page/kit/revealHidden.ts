@@ -8,9 +8,11 @@ export type TextPart =
 
 /** Runs of empty lines, which push what follows out of view. */
 const BLANK_LINES = /\n(?:[ \t]*\n){2,}/;
-/** Control characters, signs that turn the direction of a text, blanks of other kinds, and letters without a shape. */
-const HIDDEN =
-  /(?!(?<=\p{Extended_Pictographic}\uFE0F?)\u200D)(?:[^\P{C}\n\t]|[^\S \n\t]|[\u034F\u115F\u1160\u17B4\u17B5\u180B-\u180F\u2800\u3164\uFFA0])/u;
+/**
+ * Control characters, signs that turn the direction of a text, blanks of other kinds, and all that has no shape of its own,
+ * also what joins and colours an emoji: two files could differ in nothing else.
+ */
+const HIDDEN = /[^\P{C}\n\t]|[^\S \n\t]|[\p{Default_Ignorable_Code_Point}\u2800]/u;
 /** Letters that would draw what stands around them to their other side. */
 export const RIGHT_TO_LEFT =
   /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]+/u;

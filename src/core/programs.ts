@@ -1,8 +1,9 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process';
-import { constants } from 'node:fs';
+import { constants, realpathSync } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable } from 'node:stream';
+import { contains } from './storage/realPath.ts';
 
 /**
  * The absolute path of a program such as "git", or null. Started by its bare name with a project as working
@@ -33,12 +34,26 @@ export function usersEnvironment(): NodeJS.ProcessEnv {
 }
 
 /** For a program that nobody was asked about: what it starts in its turn doesn't come out of the project either. */
-export function lookingEnvironment(): NodeJS.ProcessEnv {
-  const entries = Object.entries(usersEnvironment()).map(([name, value]) =>
+export function lookingEnvironment(project: string): NodeJS.ProcessEnv {
+  const root = realFolder(project);
+  const entries = Object.entries(usersEnvironment()).map(([name, value]) => {
     // Windows has it as "Path".
-    /^path$/i.test(name) ? [name, programFolders(value).join(delimiter)] : [name, value],
-  );
+    if (!/^path$/i.test(name)) return [name, value];
+    // An activated environment of a project has its programs there.
+    const folders = programFolders(value).filter(folder => !contains(root, realFolder(folder)));
+    return [name, folders.join(delimiter)];
+  });
   return Object.fromEntries(entries);
+}
+
+/** Where a folder lies once all links are followed. */
+export function realFolder(folder: string): string {
+  try {
+    return realpathSync.native(folder);
+  } catch {
+    // Whoever goes there will say that it isn't possible.
+    return folder;
+  }
 }
 
 export interface RipgrepBinary {

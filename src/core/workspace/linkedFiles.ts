@@ -22,7 +22,7 @@ export async function findLinkedFiles(
   const args = ['.', '-type', 'd', '(', ...names, ')', '-prune', '-o', '-type', 'l', '-print0'];
   const links = await new Promise<string[]>(resolve => {
     const child = spawn(find, args, {
-      ...{ cwd: root, env: lookingEnvironment(), signal },
+      ...{ cwd: root, env: lookingEnvironment(root), signal },
       stdio: ['ignore', 'pipe', 'ignore'],
     });
     const chunks: Buffer[] = [];

@@ -1,6 +1,7 @@
 import { chmod, mkdir, readFile, rm, utimes, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { execFileSync } from 'node:child_process';
+import { rgPath } from '@vscode/ripgrep';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
 import { repositoryNamesPrograms } from './lookingGit.ts';
@@ -67,18 +68,19 @@ async function hostileRepository() {
 }
 
 /** What the model is told when nobody is there to be asked. */
-const statusUnasked = (root: string) =>
+const runUnasked = (root: string, command: string) =>
   executeToolRequest(
     {
       toolId: '1',
       toolCallId: '1',
       tool: 'run_terminal_cmd',
-      args: { command: 'git status' },
+      args: { command },
       assistantTextStreamed: false,
     },
     root,
     {},
   );
+const statusUnasked = (root: string) => runUnasked(root, 'git status');
 
 test.skipIf(process.platform === 'win32')(
   'looking at a repository runs nothing that its settings name, and a commit does',
@@ -224,6 +226,45 @@ test.skipIf(process.platform === 'win32')(
     expect(await started()).toBe('');
     sh('git status');
     expect(await started()).toContain('--keyid-format');
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'what goes unasked checks no signatures, and starts no program from the folders of the project',
+  async () => {
+    const { root, sh, started } = await repositoryWithSpy();
+    vi.stubEnv('PATH', `${root}/bin:${process.env.PATH}:${dirname(rgPath)}`);
+    sh(`echo Packed | gzip >a.gz; mkdir bin; for name in gpg gzip; do cp "$SPY" bin/$name; done
+      signature='gpgsig -----BEGIN PGP SIGNATURE-----'
+      commit=$(git cat-file commit HEAD | sed "/^committer/a $signature" | git hash-object -wt commit --stdin)
+      git reset -q --hard $commit; git config log.showSignature true
+      export PATH='${process.env.PATH}'; git log; rg -z Packed a.gz || true`);
+    expect(await started()).toMatch(/^gpg [^]*\ngzip /);
+    for (const [command, stdout] of [
+      ['git log', 'Start'],
+      ['git show', 'Start'],
+      ['rg -z Packed a.gz', 'Packed'],
+    ] as const) {
+      const answer = { result: { stdout: expect.stringContaining(stdout) } };
+      expect(await runUnasked(root, command)).toMatchObject(answer);
+    }
+    // These would have to tell whether it is good.
+    const refusal = { error: 'User rejected terminal command' };
+    expect(await runUnasked(root, 'git log --format=%G?')).toMatchObject(refusal);
+    sh('git config --global format.pretty mine; git config --global pretty.mine "%h %G?"');
+    expect(await runUnasked(root, 'git log')).toMatchObject(refusal);
+    expect(await started()).toBe('');
+  },
+);
+
+test.runIf(process.platform === 'linux')(
+  '"git diff" leaves out files that were only touched, and the index as it is',
+  async () => {
+    const { root, sh } = await repositoryWithSpy();
+    sh('echo new > b.txt; git add b.txt; touch -d 2001-01-01 a.txt');
+    const index = await readFile(join(root, '.git/index'));
+    expect(await runUnasked(root, 'git diff')).toMatchObject({ result: { stdout: '', exitCode: 0 } });
+    expect(await readFile(join(root, '.git/index'))).toEqual(index);
   },
 );
 

@@ -1,10 +1,12 @@
 import { execFile } from 'node:child_process';
-import { existsSync, realpathSync } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { devNull, homedir } from 'node:os';
-import { dirname, join, resolve } from 'node:path';
+import { basename, dirname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { expandHome } from '../../storage/identity.ts';
-import { findProgram, lookingEnvironment } from '../../programs.ts';
+import { findProgram, lookingEnvironment, realFolder } from '../../programs.ts';
+import { isHarmlessGitValue } from './safeCommands.ts';
+import { leadsToSystemFile } from './systemFiles.ts';
 
 const MAX_OUTPUT = 64 * 1024 * 1024;
 /** What git ends with outside of a repository. */
@@ -15,6 +17,8 @@ const USAGE_ERROR = 129;
 /** Where the user's own settings stand; all others come with the repository. */
 const SCOPES_OF_USER = ['system', 'global', 'command'];
 
+const NO_SIGNATURES = 'a program for signatures without being asked to';
+
 const SETTINGS = [
   // A repository can lie in plain files, which anybody may put into a project.
   ...['-c', 'safe.bareRepository=explicit'],
@@ -24,6 +28,12 @@ const SETTINGS = [
   ...['-c', 'diff.relative=false'],
   // Only "git status" leaves the index alone without being told.
   ...['-c', 'diff.autoRefreshIndex=false'],
+  // Programs for signatures ask servers that whoever signed has named. Whatever needs one all the same says this.
+  ...['-c', 'log.showSignature=false'],
+  ...['gpg.program', 'gpg.ssh.program', 'gpg.x509.program'].flatMap(name => [
+    '-c',
+    `${name}=${NO_SIGNATURES}`,
+  ]),
 ];
 /** Only these look into the files. */
 const LOOKING_INTO_FILES = ['status', 'diff'];
@@ -73,13 +83,7 @@ export async function lookingGit(program: string, folder: string, args: string[]
     ...unknownFilters.flatMap(name => [`${name}.clean=`, `${name}.process=`]),
   ].flatMap(setting => ['-c', `filter.${setting}`]);
   return {
-    args: [
-      ...SETTINGS,
-      // A summary of nested repositories starts "git log" there, which would check signatures with their programs.
-      ...['-c', 'log.showSignature=false'],
-      ...filterSettings,
-      ...[...args.slice(0, at + 1), ...options, ...args.slice(at + 1)],
-    ],
+    args: [...SETTINGS, ...filterSettings, ...[...args.slice(0, at + 1), ...options, ...args.slice(at + 1)]],
     env,
     isUnfiltered: unknownFilters.length > 0,
   };
@@ -87,8 +91,8 @@ export async function lookingGit(program: string, folder: string, args: string[]
 
 function gitEnvironment(folder: string): NodeJS.ProcessEnv {
   return {
-    ...lookingEnvironment(),
-    // Git before 2.38 doesn't know the setting against such a repository.
+    ...lookingEnvironment(folder),
+    // Git before 2.38 doesn't know the setting against such a repository. It goes up from there, and not along a link.
     ...(liesInPlainFiles(realFolder(folder)) && { GIT_DIR: devNull }),
     // What is read here is read by us, and not in the user's language.
     LC_ALL: 'C',
@@ -99,16 +103,6 @@ function gitEnvironment(folder: string): NodeJS.ProcessEnv {
     GIT_NO_LAZY_FETCH: '1',
     GIT_LFS_SKIP_SMUDGE: '1',
   };
-}
-
-/** Git goes up from there, and not along a link. */
-function realFolder(folder: string): string {
-  try {
-    return realpathSync(folder);
-  } catch {
-    // Git will say that it can't go there.
-    return folder;
-  }
 }
 
 /** Whether git would find a repository that has no ".git". */
@@ -181,22 +175,29 @@ async function readSafety(repository: Repository): Promise<Safety> {
 }
 
 const PROGRAM_SETTINGS =
-  '^(diff\\.(external$|submodule$|.*\\.(command|textconv)$)|filter\\.|lfs\\.extension\\.|gpg\\.(.*\\.)?program$' +
   // Showing how a merge was made means making it again.
-  '|merge\\..*\\.driver$)';
+  /^(diff\.(external$|submodule$|.*\.(command|textconv)$)|filter\.|lfs\.extension\.|gpg\.(.*\.)?program$|merge\..*\.driver$)/s;
 /** What is missing would be fetched, with programs that many other settings can name. */
-const FETCHING_SETTINGS = '^(remote\\..*\\.(promisor|partialclonefilter)$|extensions\\.partialclone$)';
+const FETCHING_SETTINGS = /^(remote\..*\.(promisor|partialclonefilter)$|extensions\.partialclone$)/s;
 
 /**
- * Whether a command like "git status" shows something else without programs that the repository names. True also when
- * that can't be found out. Only a `status` needs nothing that a partial clone may have left out.
+ * Whether a command like "git status" shows something else without programs that the repository names, or reads files of the
+ * system for it. True also when that can't be found out. Only a `status` needs nothing that a partial clone may have left out.
  */
 export async function repositoryNamesPrograms(folder: string, command?: string): Promise<boolean> {
   const program = await findProgram('git');
   if (!program) return false;
   const repository = new Repository(program, folder);
-  const names = command === 'status' ? PROGRAM_SETTINGS : `${PROGRAM_SETTINGS}|${FETCHING_SETTINGS}`;
-  const namesPrograms = async (each: Repository) => (await each.settings(names)).some(namesProgram);
+  const isStatus = command === 'status';
+  const isHarmful = ({ name, value, isOfUser }: Setting) =>
+    !isOfUser &&
+    (namesProgram({ name, value }) ||
+      (!isStatus && FETCHING_SETTINGS.test(name)) ||
+      leadsToSystemFile(folder, expandHome(value)));
+  const namesPrograms = async (each: Repository) => {
+    const settings = await each.settings('.', 'anybody');
+    return settings.some(isHarmful) || (!isStatus && hasHarmfulOption(settings));
+  };
   try {
     const [isNaming, nested] = await Promise.all([namesPrograms(repository), repository.nested()]);
     return isNaming || (await Promise.all(nested.map(namesPrograms))).includes(true);
@@ -205,15 +206,42 @@ export async function repositoryNamesPrograms(folder: string, command?: string):
   }
 }
 
-function namesProgram({ name, value }: Setting): boolean {
+function namesProgram({ name, value }: Pick<Setting, 'name' | 'value'>): boolean {
+  if (!PROGRAM_SETTINGS.test(name)) return false;
   // Git is started anew in nested repositories, also in those that only older commits know.
   if (name === 'diff.submodule') return value === 'diff';
   if (/^filter\..*\.required$/s.test(name)) return false;
   return !isKnownCommand({ name, value });
 }
 
-function isKnownCommand({ name, value }: Setting): boolean {
+/** Settings can stand for options, also those of the user. */
+function hasHarmfulOption(settings: Setting[]): boolean {
+  const valueOf = (name: string) => settings.findLast(setting => setting.name === name)?.value;
+  if (!isHarmlessGitValue('diff-merges', valueOf('log.diffmerges') ?? 'on')) return true;
+  const format = valueOf('format.pretty') ?? '';
+  if (isHarmlessGitValue('format', format)) return false;
+  // It may stand for any of the others: a few letters of a name are enough.
+  const isHarmful = ({ name, value }: Setting) =>
+    name.startsWith('pretty.') && !isHarmlessGitValue('format', value);
+  return format.includes('%') || settings.some(isHarmful);
+}
+
+function isKnownCommand({ name, value }: Pick<Setting, 'name' | 'value'>): boolean {
   return KNOWN_COMMANDS.get(name.slice(name.lastIndexOf('.') + 1))?.test(value) ?? false;
+}
+
+/** In bytes, on Linux. */
+const LONGEST_PATH = 4095;
+
+/**
+ * For "git diff" with "diff.autoRefreshIndex", which leaves out files that were only touched, and writes those down in the
+ * index, whatever it is told about locks. By a name of the greatest length it finds the index, and has no room for a lock's.
+ */
+export async function withoutIndexLock(program: string, folder: string): Promise<NodeJS.ProcessEnv> {
+  const index = process.platform === 'linux' && (await new Repository(program, folder).indexFile());
+  if (!index) return {};
+  const slashes = '/'.repeat(LONGEST_PATH - Buffer.byteLength(index) + 1);
+  return { GIT_INDEX_FILE: dirname(index) + slashes + basename(index) };
 }
 
 /** The files and folders, outside of the usual places, from which the user's own git takes settings and hooks. */
@@ -229,6 +257,7 @@ export async function placesOfUserSettings(folder: string): Promise<string[]> {
 interface Setting {
   name: string;
   value: string;
+  isOfUser: boolean;
 }
 
 class Repository {
@@ -243,7 +272,7 @@ class Repository {
   }
 
   /** As git itself puts them together: which files it includes can depend on all others. */
-  async settings(names: string, of: 'repository' | 'user' = 'repository'): Promise<Setting[]> {
+  async settings(names: string, of: 'repository' | 'user' | 'anybody' = 'repository'): Promise<Setting[]> {
     const read = (...options: string[]) =>
       this.#outputOf(['config', ...options, '-z', '--get-regexp', names], NOTHING_FOUND);
     const output = await read('--show-scope').catch(async (error: { code?: unknown }) => {
@@ -254,11 +283,18 @@ class Repository {
     const fields = output.split('\0');
     const settings: Setting[] = [];
     for (let at = 0; at + 1 < fields.length; at += 2) {
-      if (SCOPES_OF_USER.includes(fields[at]!) !== (of === 'user')) continue;
+      const isOfUser = SCOPES_OF_USER.includes(fields[at]!);
+      if (of !== 'anybody' && isOfUser !== (of === 'user')) continue;
       const [name = '', ...value] = fields[at + 1]!.split('\n');
-      settings.push({ name, value: value.join('\n') });
+      settings.push({ name, value: value.join('\n'), isOfUser });
     }
     return settings;
+  }
+
+  /** Empty outside of a repository. */
+  async indexFile(): Promise<string> {
+    const path = withoutLineEnd(await this.#outputOf(['rev-parse', '--git-path', 'index'], FAILED));
+    return path && resolve(this.#folder, path);
   }
 
   /** Those that git looks into as well, because they are part of this one, at any depth. Fails when one can't be read. */

@@ -1,7 +1,8 @@
-import { findProgram, lookingEnvironment } from '../../programs.ts';
+import { findProgram, lookingEnvironment, realFolder } from '../../programs.ts';
+import { findRealPath } from '../../storage/realPath.ts';
 import type { ProgramStart } from '../shell.ts';
 import { isOutsideWorkspace } from '../toolPaths.ts';
-import { lookingGit, repositoryNamesPrograms } from './lookingGit.ts';
+import { lookingGit, repositoryNamesPrograms, withoutIndexLock } from './lookingGit.ts';
 import { safeReadOnlyWords } from './safeCommands.ts';
 
 /**
@@ -19,22 +20,25 @@ export async function findLookingProgram(
   // Some shells have it built in, others don't know it.
   const [programName, args] = name === 'where' && !isWindows ? ['which', ['-a', ...words]] : [name, words];
   const file = await findProgram(programName);
-  if (!file) return isWindows ? undefined : missingProgram(name);
-  if (!isOutsideWorkspace(workspaceRoot, file)) return undefined;
+  if (!file) return isWindows ? undefined : missingProgram(name, workspaceRoot);
+  if (!isOutsideWorkspace(realFolder(workspaceRoot), await findRealPath(file))) return undefined;
   if (name === 'git') {
     if (await repositoryNamesPrograms(workspaceRoot, args[0])) return undefined;
     // Without this, files that were only touched would be listed.
     const start = await lookingGit(file, workspaceRoot, ['-c', 'diff.autoRefreshIndex=true', ...args]);
-    return { file, args: start.args, env: start.env };
+    const indexEnv = args[0] === 'diff' ? await withoutIndexLock(file, workspaceRoot) : {};
+    return { file, args: start.args, env: { ...start.env, ...indexEnv } };
   }
   // It could be a file of the project, and name programs.
-  const { RIPGREP_CONFIG_PATH: _, ...env } = lookingEnvironment();
+  const { RIPGREP_CONFIG_PATH: _, ...env } = lookingEnvironment(workspaceRoot);
+  // Files that name what is ignored may be links to others, and what makes no sense in them would be told.
+  if (name === 'rg') args.unshift('--no-ignore-messages');
   // That one tells which program a command of the user's would start.
   return { file, args, env: programName === 'which' ? { ...env, PATH: process.env.PATH } : env };
 }
 
 /** Says what a shell would. */
-function missingProgram(name: string): ProgramStart {
+function missingProgram(name: string, workspaceRoot: string): ProgramStart {
   const script = 'echo "$0: command not found" >&2; exit 127';
-  return { file: '/bin/sh', args: ['-c', script, name], env: lookingEnvironment() };
+  return { file: '/bin/sh', args: ['-c', script, name], env: lookingEnvironment(workspaceRoot) };
 }

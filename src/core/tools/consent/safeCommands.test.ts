@@ -24,6 +24,11 @@ test.each([
   'which node',
   'wc -l "$PWD"/src/{a,b}.ts',
   'rg foo src/*.ts',
+  'rg -nC3 -tts --glob "!*.min.js" foo src',
+  "rg -n -e '--pre' -- '--pre'",
+  'find . -mtime -7 -not -perm -u+x -newermt yesterday -printf "%p "',
+  'file -bi --mime-type package.json',
+  'git log -5 --pretty=oneline --diff-merges=first-parent',
   "git show HEAD@{1} # what wasn't changed",
 ])('nobody is asked for what only looks: %s', command => {
   expect(safeReadOnlyWords(command, '/nowhere', 'linux')).not.toBeNull();
@@ -77,6 +82,18 @@ test.each([
   'git branch new',
   'git branch -D old',
   'file -bC -m x',
+  'file -p x',
+  'rg -ne -- --pre=./x',
+  'find -- . -delete',
+  'git log --diff-merges=remerge',
+  'git log --diff-merges remerge',
+  // What a file lists may be anything.
+  'file -bf names.txt',
+  'wc --files0-from=names.txt',
+  // Programs for signatures ask servers that a commit names.
+  'git log --format=%G?',
+  'git show --pretty="format:%h %+GG"',
+  'git log --format=mine',
   // Quotes that stay open, or that some shells close elsewhere.
   "ls 'x",
   'ls x\\',
@@ -97,6 +114,37 @@ test.each([
 ])('the user is asked before anything else runs: %j', command => {
   expect(safeReadOnlyWords(command, '/nowhere', 'linux')).toBeNull();
 });
+
+test.runIf(process.platform === 'linux')(
+  'no path leads to the files of the system, wherever it begins and whatever links it takes',
+  async () => {
+    const root = await scratchHome();
+    await mkdir(join(root, 'docs/deep'), { recursive: true });
+    await writeFile(join(root, 'a.txt'), '');
+    await symlink('/proc/self/environ', join(root, 'env'));
+    await symlink('docs/deep', join(root, 'deep'));
+    await symlink('../env', join(root, 'docs/x'));
+    await symlink('/proc/self/cwd/a.txt', join(root, 'own'));
+    const isSafe = (command: string) => safeReadOnlyWords(command, root, 'linux') !== null;
+    for (const path of [
+      'env',
+      'deep/../x',
+      '/dev/fd/../environ',
+      '/dev/fd/../../1/environ',
+      'own',
+      '/dev/stdout',
+    ])
+      expect([path, isSafe(`head -c 900 ${path}`)]).toEqual([path, false]);
+    for (const command of [
+      'rg -nfenv -e "(" .',
+      'rg --file=env x',
+      'git diff -Oenv',
+      'git diff -O deep/../x',
+    ])
+      expect([command, isSafe(command)]).toEqual([command, false]);
+    expect(isSafe('head deep/../../a.txt docs/../a.txt /dev/null missing/../env')).toBe(true);
+  },
+);
 
 test.runIf(process.platform !== 'win32')(
   'a pattern is no way to a device that the project links to',
@@ -125,9 +173,9 @@ test('what was checked is what runs, whatever a shell would make of it', async (
   expect(wordsOf(`ls .*.ts [!a]*.ts ?.ts {a,"b,*"}.ts {x} ./[b-z]*[!s] no*`)).toEqual([
     ...['ls', '.d.ts', 'b c.ts', 'a.ts', 'a.ts', 'b,*.ts', '{x}', './[b-z]*[!s]', 'no*'],
   ]);
-  expect(wordsOf('find . -d*')).toEqual(['find', '.', '-d*']);
+  expect(wordsOf('ls -d*')).toEqual(['ls', '-d*']);
   await writeFile(join(root, '-delete'), '');
-  expect(wordsOf('find . -d*')).toBeNull();
+  expect(wordsOf('ls -d*')).toEqual(['ls', '-delete']);
 });
 
 test('a shell with a language of its own is not trusted to read a command as others do', () => {

@@ -1,9 +1,10 @@
-import { existsSync, realpathSync, statSync } from 'node:fs';
-import { join, resolve } from 'node:path';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { trimCommand } from '../../../protocol/prompts.ts';
 import { shellWords } from './shellWords.ts';
+import { holdsSystemFiles, leadsToSystemFile } from './systemFiles.ts';
 
-/** By program: whether its other words keep it from changing anything. */
+/** By program: whether its other words keep it from changing anything, starting programs, and reading what a file lists. */
 const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
   ls: () => true,
   pwd: () => true,
@@ -12,13 +13,10 @@ const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
   stat: () => true,
   head: () => true,
   tail: () => true,
-  wc: () => true,
-  // Options may stand together, and long ones be shortened: -bC and --comp write a compiled file too.
-  file: words => !words.some(word => /^-[^-]*C|^--co/.test(word)),
-  // Links may lead to what the system tells of its programs, with their secrets.
-  rg: words => !words.some(word => /^(--(pre|hostname-bin)(=|$)|--follow$|-[^-]*L)/.test(word)),
-  find: words =>
-    !words.some(word => /^-(delete|exec|execdir|ok|okdir|fprint|fprint0|fprintf|fls)$/.test(word)),
+  wc: words => hasOnlyOptions(wcOptions, words),
+  file: words => hasOnlyOptions(fileOptions, words),
+  rg: words => hasOnlyOptions(ripgrepOptions, words),
+  find: words => hasOnlyOptions(findOptions, words),
   git: ([command = '', ...words]) => {
     if (command === 'branch') {
       return words.every(word =>
@@ -30,6 +28,73 @@ const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
   },
 };
 
+/** Options that only choose what a program tells, and how. "=" marks those that take the next word, if it isn't in theirs. */
+const wcOptions = optionsFrom(`
+  -- -c -m -l -L -w --bytes --chars --lines --max-line-length --words --total= --help --version
+`);
+const fileOptions = optionsFrom(`
+  -- -0 -b -F= -h -i -I -k -L -n -N -r -v --brief --dereference --extension --help --keep-going --mime --mime-encoding
+  --mime-type --no-buffer --no-dereference --no-pad --print0 --raw --separator= --version
+`);
+const ripgrepOptions = optionsFrom(`
+  -- -. -0 -A= -a -B= -b -C= -c -d= -E= -e= -F -f= -g= -H -h -I -i -j= -l -M= -m= -N -n -o -P -p -q -r= -S -s -T= -t= -U -u -V
+  -v -w -x -z --after-context= --auto-hybrid-regex --before-context= --binary --block-buffered --byte-offset --case-sensitive
+  --color= --colors= --column --context= --context-separator= --count --count-matches --crlf --dfa-size-limit= --encoding=
+  --engine= --field-context-separator= --field-match-separator= --file= --files --files-with-matches --files-without-match
+  --fixed-strings --glob= --glob-case-insensitive --heading --help --hidden --iglob= --ignore-case --ignore-file=
+  --ignore-file-case-insensitive --include-zero --invert-match --json --line-buffered --line-number --line-regexp
+  --max-columns= --max-columns-preview --max-count= --max-depth= --max-filesize= --mmap --multiline --multiline-dotall
+  --no-column --no-config --no-context-separator --no-filename --no-heading --no-hidden --no-ignore --no-ignore-dot
+  --no-ignore-exclude --no-ignore-files --no-ignore-global --no-ignore-messages --no-ignore-parent --no-ignore-vcs
+  --no-line-number --no-messages --no-mmap --no-require-git --no-unicode --null --null-data --one-file-system
+  --only-matching --passthru --path-separator= --pcre2 --pcre2-version --pretty --quiet --regex-size-limit= --regexp=
+  --replace= --search-zip --smart-case --sort= --sort-files --sortr= --stats --stop-on-nonmatch --text --threads= --trim
+  --type= --type-add= --type-clear= --type-list --type-not= --unrestricted --version --vimgrep --with-filename --word-regexp
+`);
+const findOptions = optionsFrom(`
+  -a -amin= -and -anewer= -atime= -cmin= -cnewer= -ctime= -d -daystart -depth -E -empty -executable -false -follow -fstype=
+  -gid= -group= -H -ignore_readdir_race -ilname= -iname= -inum= -ipath= -iregex= -iwholename= -L -links= -lname= -ls
+  -maxdepth= -mindepth= -mmin= -mount -mtime= -name= -newer= -newermt= -nogroup -noleaf -not -nouser -nowarn -o -or -P
+  -path= -perm= -print -print0 -printf= -prune -quit -readable -regex= -regextype= -samefile= -size= -true -type= -uid=
+  -used= -user= -warn -wholename= -writable -xdev -xtype= --help --version
+`);
+
+type Options = Map<string, { takesValue: boolean }>;
+
+function optionsFrom(text: string): Options {
+  return new Map(
+    text.match(/\S+/g)!.map(each => [each.replace('=', ''), { takesValue: each.endsWith('=') }]),
+  );
+}
+
+function hasOnlyOptions(known: Options, words: string[]) {
+  for (let at = 0; at < words.length; at++) {
+    const word = words[at]!;
+    // Whatever follows is none, unless the program sees it in another way.
+    if (word === '--' && known.has(word)) return true;
+    if (!word.startsWith('-') || word === '-') continue;
+    const option = lastOptionOf(word, known);
+    if (!option) return false;
+    if (option.needsNext) at++;
+  }
+  return true;
+}
+
+/** Undefined when the word holds an unknown one. */
+function lastOptionOf(word: string, known: Options): { needsNext: boolean } | undefined {
+  const [name, value] = word.startsWith('--') ? word.split('=') : [word];
+  const option = known.get(name!);
+  if (option || word.startsWith('--'))
+    return option && { needsNext: option.takesValue && value === undefined };
+  // Letters can stand together. Once one of them takes a value, the rest is that.
+  for (let at = 1; at < word.length; at++) {
+    const letter = known.get(`-${word[at]}`);
+    if (!letter) return undefined;
+    if (letter.takesValue) return { needsNext: at + 1 === word.length };
+  }
+  return { needsNext: false };
+}
+
 /**
  * The options by which "git status", "diff", "log" and "show" only choose what they tell, and how. Git keeps getting new
  * ones, and some write files or run what the repository names.
@@ -39,15 +104,15 @@ const harmlessGitOptions = new Set(
   abbrev abbrev-commit after ahead-behind all all-match ancestry-path anchored author author-date-order base
   basic-regexp before binary boundary branch branches break-rewrites cached cc check cherry cherry-mark cherry-pick children color
   color-moved color-moved-ws color-words column combined-all-paths committer compact-summary cumulative date date-order
-  decorate decorate-refs decorate-refs-exclude default-prefix dense diff-algorithm diff-filter diff-merges dirstat
+  decorate decorate-refs decorate-refs-exclude default-prefix dense diff-algorithm diff-filter dirstat
   dirstat-by-file do-walk dst-prefix encoding exclude exclude-first-parent-only exit-code expand-tabs extended-regexp
-  find-copies find-copies-harder find-object find-renames first-parent fixed-strings follow format full-diff full-history
+  find-copies find-copies-harder find-object find-renames first-parent fixed-strings follow full-diff full-history
   full-index function-context glob graph grep grep-reflog histogram ignore-all-space ignore-blank-lines ignore-cr-at-eol
   ignore-matching-lines ignore-missing ignore-space-at-eol ignore-space-change ignore-submodules ignored indent-heuristic
   inter-hunk-context invert-grep irreversible-delete ita-invisible-in-index ita-visible-in-index left-only left-right
   line-prefix log-size long mailmap max-count max-parents merge merge-base merges min-parents minimal name-only
   name-status no-ext-diff no-index no-prefix no-textconv no-walk not notes numstat oneline ours parents patch patch-with-raw
-  patch-with-stat patience perl-regexp pickaxe-all pickaxe-regex porcelain pretty quiet raw reflog
+  patch-with-stat patience perl-regexp pickaxe-all pickaxe-regex porcelain quiet raw reflog
   regexp-ignore-case relative relative-date remotes remove-empty rename-empty renames reverse right-only rotate-to short
   shortstat show-linear-break show-notes show-pulls show-stash simplify-by-decoration simplify-merges since
   since-as-filter skip skip-to source sparse src-prefix staged stat stat-count stat-graph-width stat-name-width stat-width
@@ -56,11 +121,26 @@ const harmlessGitOptions = new Set(
   `.match(/\S+/g),
 );
 
+/** Another way makes the merge again, which writes. */
+const harmlessDiffMerges = new Set(
+  'off none on m first-parent 1 separate combined c dense-combined cc'.split(' '),
+);
+const gitsOwnFormats = new Set('oneline short medium full fuller reference email mboxrd raw'.split(' '));
+
+/** For options of Git with these names, and settings that stand for them. */
+export function isHarmlessGitValue(option: 'diff-merges' | 'format', value: string) {
+  if (option === 'diff-merges') return harmlessDiffMerges.has(value);
+  // Only a program for signatures can tell what "%G" stands for. Other names are the user's or the repository's.
+  return gitsOwnFormats.has(value) || (/%|^t?format:|^$/.test(value) && !/%[-+ ]?G/.test(value));
+}
+
 function isHarmlessGitWord(word: string) {
   if (!word.startsWith('-') || word === '-' || word === '--') return true;
   // None of the short ones does more than choose.
-  const [, name] = /^--([a-z-]+)(=|$)/s.exec(word) ?? [];
+  const [, name, value = ''] = /^--([a-z-]+)(?:=(.*))?$/s.exec(word) ?? [];
   if (name === undefined) return /^-[\dabcgilmnpqrstuvwzBCDEFGLMOPRSUWX]/.test(word);
+  if (name === 'diff-merges') return isHarmlessGitValue(name, value);
+  if (name === 'format' || name === 'pretty') return isHarmlessGitValue('format', value);
   return harmlessGitOptions.has(name) || harmlessGitOptions.has(name.replace(/^no-/, ''));
 }
 
@@ -91,11 +171,11 @@ export function safeReadOnlyWords(
   const [program = '', ...words] = shellWords(text, workspaceRoot) ?? [];
   if (!Object.hasOwn(readOnlyPrograms, program)) return null;
   if (!readOnlyPrograms[program]!(words)) return null;
-  if (readingPrograms.includes(program) && words.some(word => mayNameDevice(word, workspaceRoot)))
+  if (readingPrograms.includes(program) && words.some(word => mayNameSystemFile(word, workspaceRoot)))
     return null;
   if (
     readingFolders.includes(program) &&
-    words.some(word => holdsSystemFiles(resolve(workspaceRoot, word)))
+    ['.', ...words].some(word => holdsSystemFiles(workspaceRoot, word))
   ) {
     return null;
   }
@@ -103,31 +183,11 @@ export function safeReadOnlyWords(
   return [program, ...words];
 }
 
-/** Devices and pipes may go on for ever, or wait for somebody. */
-function mayNameDevice(word: string, workspaceRoot: string) {
-  // An option may have the path behind it, with or without "=".
-  const ends = word.startsWith('-') ? [2, word.indexOf('=') + 1, word.indexOf('/')] : [0];
-  return ends.some(end => isDevice(resolve(workspaceRoot, word.slice(end))));
-}
-
-function holdsSystemFiles(path: string) {
-  try {
-    return ['/', '/proc', '/sys'].includes(realpathSync(path));
-  } catch {
-    return false;
-  }
-}
-
-function isDevice(path: string) {
-  try {
-    // What the system makes up there passes for files.
-    if (/^\/(proc|sys)\//.test(realpathSync(path))) return true;
-    const found = statSync(path);
-    return !found.isFile() && !found.isDirectory() && path !== '/dev/null';
-  } catch {
-    // Then the command can't read it either.
-    return false;
-  }
+/** Options can stand together, and have a path behind them: wherever one might begin is looked at. */
+function mayNameSystemFile(word: string, workspaceRoot: string) {
+  const starts = word.startsWith('-') ? word.length : 1;
+  const ends = Array.from({ length: starts }, (_, start) => word.slice(start));
+  return ends.some(end => leadsToSystemFile(workspaceRoot, end));
 }
 
 /** The shell of Windows knows other quotes and looks for programs in the current folder first. */

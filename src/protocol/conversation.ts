@@ -2,11 +2,14 @@ import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from
 import type { ApprovedPlan } from './plans.ts';
 import type { WorkbenchState } from './workbench.ts';
 
-export type ChatMode = 'agent' | 'plan' | 'ask';
+/** How the agent may work, in the order in which the composer offers it. */
+export const CHAT_MODES = ['agent', 'plan', 'ask'] as const;
+export type ChatMode = (typeof CHAT_MODES)[number];
 
-export function normalizeMode(value: unknown): ChatMode {
-  return value === 'plan' || value === 'ask' ? value : 'agent';
-}
+export const isChatMode = (value: unknown): value is ChatMode =>
+  (CHAT_MODES as readonly unknown[]).includes(value);
+
+export const normalizeMode = (value: unknown): ChatMode => (isChatMode(value) ? value : 'agent');
 
 /** How full the model's context window is, and what the conversation has used so far. */
 export interface ContextUsage {

@@ -1,4 +1,4 @@
-import { normalizeMode, type DesktopSession, type TurnFailure } from './conversation.ts';
+import { isChatMode, normalizeMode, type DesktopSession, type TurnFailure } from './conversation.ts';
 import type { CanonicalMessage } from './messages.ts';
 import { isPlaceholderTitle } from './sidebarEntries.ts';
 import { textOf, trimmedText } from './values.ts';
@@ -52,7 +52,7 @@ export const CONVERSATION_FIELDS = {
     storedAs: 'agent',
     owner: 'run',
     read: normalizeMode,
-    fromPage: mode => (['agent', 'plan', 'ask'].includes(mode) ? mode : undefined),
+    fromPage: mode => (isChatMode(mode) ? mode : undefined),
   },
   yolo: { owner: 'run', read: Boolean },
   // They lie in the history log; the record only counts them.

@@ -6,7 +6,7 @@ import { findModelEntry, findModelProfile } from '../../src/page/state/modelValu
 import type { ModelEntry, ModelProfile, QueuedMessage } from '../../src/page/rows/types.ts';
 import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
 import { copyText } from '../../src/page/kit/useCopy.ts';
-import type { ContextUsage } from '../../src/protocol/conversation.ts';
+import type { ChatMode, ContextUsage } from '../../src/protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../src/protocol/messages.ts';
 import type { SlashCatalog } from '../../src/protocol/settingsRequests.ts';
 import './Composers.css';
@@ -19,7 +19,7 @@ interface Conversation {
   images: InlineImage[];
   queue: QueuedMessage[];
   model: string;
-  mode: 'agent' | 'plan' | 'ask';
+  mode: ChatMode;
 }
 
 const empty: Conversation = {

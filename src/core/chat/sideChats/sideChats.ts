@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { dirname } from 'node:path';
-import type { ChatMode, DesktopSession } from '../../../protocol/conversation.ts';
+import { isChatMode, type ChatMode, type DesktopSession } from '../../../protocol/conversation.ts';
 import type { ApprovedPlan } from '../../../protocol/plans.ts';
 import {
   sideRunId,
@@ -126,7 +126,7 @@ export class SideChats implements SideChatsOwner {
     attachments?: unknown,
   ): Promise<void> {
     const { key, ...ids } = checkIds(parentId, sideChatId);
-    if (mode !== 'agent' && mode !== 'ask' && mode !== 'plan') throw new Error('Invalid side chat mode.');
+    if (!isChatMode(mode)) throw new Error('Invalid side chat mode.');
     if (typeof model !== 'string' || !/^\S{1,256}$/.test(model)) throw new Error('Invalid side chat model.');
     if (typeof text !== 'string' || !text.trim() || text.length > MAX_QUESTION_LENGTH) {
       throw new Error('Enter a question under 64,000 characters.');

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import type { ModelDescriptor } from '../../../protocol/backend.ts';
 import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { ChatMode, DesktopSession } from '../../../protocol/conversation.ts';
+import { isChatMode, type ChatMode, type DesktopSession } from '../../../protocol/conversation.ts';
 import type { StartChatInput } from '../../../protocol/desktopApi.ts';
 import type { InlineImage } from '../../../protocol/messages.ts';
 import { PLAN_APPROVED_MESSAGE, type PlanArtifact } from '../../../protocol/plans.ts';
@@ -416,6 +416,3 @@ export class DesktopRemote {
     entry.delivering = false;
   }
 }
-
-const isChatMode = (mode: string | undefined): mode is ChatMode =>
-  mode === 'agent' || mode === 'plan' || mode === 'ask';

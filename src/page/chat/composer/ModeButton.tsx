@@ -1,15 +1,15 @@
 import { memo, useState } from 'react';
 import { Bot, ListTodo, MessageCircleQuestionMark } from 'lucide-react';
-import type { ChatMode } from '../../../protocol/conversation.ts';
+import { CHAT_MODES, type ChatMode } from '../../../protocol/conversation.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { PickerButton } from '../../kit/PickerButton.tsx';
 import { MenuRadioItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 
-const AGENT_MODES: { mode: ChatMode; label: string; icon: typeof Bot }[] = [
-  { mode: 'agent', label: 'Agent', icon: Bot },
-  { mode: 'plan', label: 'Plan', icon: ListTodo },
-  { mode: 'ask', label: 'Ask', icon: MessageCircleQuestionMark },
-];
+const LOOKS: Record<ChatMode, { label: string; icon: typeof Bot }> = {
+  agent: { label: 'Agent', icon: Bot },
+  plan: { label: 'Plan', icon: ListTodo },
+  ask: { label: 'Ask', icon: MessageCircleQuestionMark },
+};
 
 interface ModeButtonProps {
   mode: ChatMode;
@@ -22,7 +22,7 @@ interface ModeButtonProps {
 export const ModeButton = memo(function ModeButton({ mode, onChange, onChosen }: ModeButtonProps) {
   /** The button, while the menu is open. */
   const [trigger, setTrigger] = useState<HTMLElement | null>(null);
-  const { label, icon } = AGENT_MODES.find(entry => entry.mode === mode) ?? { label: mode, icon: Bot };
+  const { label, icon } = LOOKS[mode];
   const close = () => setTrigger(null);
   const position = trigger?.getBoundingClientRect();
   return (
@@ -47,14 +47,14 @@ export const ModeButton = memo(function ModeButton({ mode, onChange, onChosen }:
           trigger={trigger}
           onDismiss={close}
         >
-          {AGENT_MODES.map(entry => (
+          {CHAT_MODES.map(offered => (
             <MenuRadioItem
-              key={entry.mode}
-              icon={<Icon of={entry.icon} />}
-              label={entry.label}
-              selected={entry.mode === mode}
+              key={offered}
+              icon={<Icon of={LOOKS[offered].icon} />}
+              label={LOOKS[offered].label}
+              selected={offered === mode}
               onClick={() => {
-                onChange?.(entry.mode);
+                onChange?.(offered);
                 onChosen();
                 close();
               }}

@@ -1,4 +1,4 @@
-import { isAuthFailure, type ChatMode } from '../../../protocol/conversation.ts';
+import { isAuthFailure, isChatMode, type ChatMode } from '../../../protocol/conversation.ts';
 import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { Off } from '../../../protocol/off.ts';
@@ -84,7 +84,6 @@ interface UnsentQuestion {
 /** What the user has written: the text in the composer, all else there, and questions that may not have arrived. */
 export const KEPT_TEXTS = ['draft', 'attachments', 'unsent'] as const;
 
-const MODES: readonly unknown[] = ['agent', 'ask', 'plan'] satisfies ChatMode[];
 const NO_VIEW: SideChatState['view'] = { messages: [], running: false, transcript: [] };
 const NOTHING: SideQuestion = { text: '', tabs: [], images: [], references: [] };
 
@@ -147,7 +146,7 @@ export class SideChat extends Store<SideChatState> {
     const { localStorage, sessionStorage } = this.#services;
     const storedMode = localStorage.getItem(`${this.key}:mode`);
     this.set({
-      mode: MODES.includes(storedMode) ? (storedMode as ChatMode) : mode,
+      mode: isChatMode(storedMode) ? storedMode : mode,
       model: sessionStorage.getItem(`${this.key}:model`) || model,
     });
   }

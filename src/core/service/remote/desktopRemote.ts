@@ -27,7 +27,7 @@ const REMEMBERED_MESSAGE_IDS = 256;
 
 type Prompt = ApprovalPrompt | QuestionPrompt;
 export type PromptAnswer = { approved: boolean } | QuestionAnswers;
-export type RemoteSettings = Partial<Pick<DesktopSession, 'mode' | 'model'>>;
+type RunSettings = Partial<Pick<DesktopSession, 'mode' | 'model'>>;
 type MirroredSession = Pick<DesktopSession, 'workspaceRoot' | 'model' | 'mode' | 'title'>;
 
 export interface PreparedRemote {
@@ -54,7 +54,7 @@ export interface RemoteHost {
   answer(sessionId: string, approvalId: string, answer: PromptAnswer): void;
   decidePlan(sessionId: string, planId: string, approved: boolean): void;
   /** Saves the settings, then tells everybody in a `session_meta` event. */
-  configure(sessionId: string, settings: RemoteSettings): Promise<unknown>;
+  configure(sessionId: string, settings: RunSettings): Promise<unknown>;
 }
 
 type QueuedMessage =
@@ -364,7 +364,7 @@ export class DesktopRemote {
   async #saveSettings(entry: RemoteEntry, { mode, model }: DashboardConfigChange) {
     const { session, models } = entry;
     if (!this.#isLive(entry) || !session) return;
-    const settings: RemoteSettings = {};
+    const settings: RunSettings = {};
     if (isChatMode(mode) && mode !== session.mode) settings.mode = mode;
     if (model && model !== session.model) {
       const base = getBaseModelValue(model);

@@ -186,9 +186,9 @@ test('the sidebar shows pinned, then new, then latest conversations, with the st
   const entries = await store.listSessionSummaries(project);
   expect(entries.map(entry => entry.id)).toEqual(['pinned', 'newer', 'new', 'recent', 'renamed', 'old']);
   expect(entries[1].draft).toBe(true);
-  expect(entries[1]).not.toHaveProperty('draftPreview');
+  expect(entries[1].draftPreview).toBeUndefined();
   expect(entries[2].draftPreview).toBe(`a ${'b'.repeat(58)}`);
-  expect(entries[3]).not.toHaveProperty('draft');
+  expect(entries[3].draft).toBeUndefined();
 });
 
 test('stray and copied session folders, and one that cannot be read, cost no other conversation its place', async () => {

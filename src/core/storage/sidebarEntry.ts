@@ -7,8 +7,11 @@ import { normalizeOptionalTimestamp, toIsoTimestamp } from '../../protocol/conve
 import { messageCountOf } from './sessionRecord.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 
+/** Also has those fields that are undefined. */
+type WholeEntry = { [Field in keyof Required<DesktopSessionSummary>]: DesktopSessionSummary[Field] };
+
 /** The sidebar entry of a conversation. `projectRoot` stands in where an old record names no folder. */
-export function toSidebarEntry(record: StoredSessionRecord, projectRoot: string): DesktopSessionSummary {
+export function toSidebarEntry(record: StoredSessionRecord, projectRoot: string): WholeEntry {
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
   const roots = {
     workspaceRoot: text(record.workspaceRoot) || projectRoot,
@@ -23,7 +26,7 @@ export function toSidebarEntry(record: StoredSessionRecord, projectRoot: string)
         : 'worktree';
   const worktreeName = workspaceKind === 'worktree' ? lastPathSegment(roots.workspaceRoot) : undefined;
   const updatedAt = toIsoTimestamp(record.updatedAt);
-  const entry: DesktopSessionSummary = {
+  const entry: WholeEntry = {
     id: record.id,
     title: text(record.title),
     ...roots,
@@ -41,6 +44,8 @@ export function toSidebarEntry(record: StoredSessionRecord, projectRoot: string)
     lastSubmittedAt: normalizeOptionalTimestamp(record.lastSubmittedAt),
     legacyRecencyAt: normalizeOptionalTimestamp(record.legacyRecencyAt),
     messageCount: messageCountOf(record),
+    draft: undefined,
+    draftPreview: undefined,
   };
   if (isNeverSubmittedSummary(entry) && hasMeaningfulDraft(record)) {
     entry.draft = true;

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { mkdir, readFile, rename, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -62,6 +62,34 @@ test('the sidebar shows a change that is still being written, whatever became of
     await writeFile(index, JSON.stringify({ version, entries: damaged }));
     expect(await titles(new DesktopSessionStore())).toEqual(['Plans']);
   }
+});
+
+test('entries that an earlier version has stored are made anew, and still tell of a conversation whose file is lost', async () => {
+  const project = join(await scratchHome(), 'project');
+  await mkdir(project);
+  const before = new DesktopSessionStore();
+  const fields = { messages: [{ role: 'user' as const, text: 'Hi' }], pinned: true, unread: true };
+  for (const title of ['kept', 'lost'])
+    await before.saveSession({
+      ...(await before.createSession({ workspaceRoot: project, title })),
+      ...fields,
+    });
+  const listed = await before.listSessionSummaries(project);
+  const lost = listed.find(({ title }) => title === 'lost')!;
+  const folder = (await before.storeForWorkspace(project)).store.getSessionDirectory(lost.id);
+  await rm(join(folder, 'desktop.json'));
+  const index = join(dirname(folder), '..', 'desktop-summaries.json');
+  const { entries } = JSON.parse(await readFile(index, 'utf8'));
+  // It didn't know this field yet.
+  for (const [, { summary }] of entries) delete summary.unread;
+  await writeFile(index, JSON.stringify({ version: 1, entries }));
+
+  const now = await new DesktopSessionStore().listSessionSummaries(project);
+  const flags = now.map(({ title, pinned, unread }) => [title, pinned, unread]);
+  expect(flags.sort()).toEqual([
+    ['kept', true, true],
+    ['lost', true, false],
+  ]);
 });
 
 test('a conversation whose file the system does not let anybody read keeps its entry, and says why as it is opened', async () => {

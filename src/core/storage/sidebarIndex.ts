@@ -7,8 +7,8 @@ import { toSidebarEntry } from './sidebarEntry.ts';
 import { someAtOnce } from './someAtOnce.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 
-/** Raise it when entries are made differently, so that the stored ones are made anew. */
-const INDEX_VERSION = 1;
+/** Stored entries that lack a field are made anew. If one is only to be made differently, raise the number. */
+const INDEX_VERSION = `1 ${Object.keys(toSidebarEntry({ id: '' }, '')).join(' ')}`;
 
 interface StoredEntry {
   /** The state file's stamp when the entry was made of it. */
@@ -82,8 +82,9 @@ export class SidebarIndex {
       '[SessionStorage] Reading every conversation anew:',
     )) as { version?: unknown; entries?: unknown } | null | undefined;
     const { version, entries } = content ?? {};
-    const isUsable = version === INDEX_VERSION && Array.isArray(entries) && entries.every(isStoredEntry);
-    return new Map<string, StoredEntry>(isUsable ? entries : []);
+    const known: [string, StoredEntry][] =
+      Array.isArray(entries) && entries.every(isStoredEntry) ? entries : [];
+    return new Map(version === INDEX_VERSION ? known : known.map(asOutdated));
   }
 
   async #remember(entries: Map<string, StoredEntry>, known: Map<string, StoredEntry>) {
@@ -101,6 +102,11 @@ export class SidebarIndex {
 function unreadableEntry(id: string, projectRoot: string): DesktopSessionSummary {
   const lastSubmittedAt = new Date(0).toISOString();
   return toSidebarEntry({ id, title: 'Unreadable conversation', updatedAt: 0, lastSubmittedAt }, projectRoot);
+}
+
+/** Its state file is read again. Should that be lost, this is still what is known of the conversation. */
+function asOutdated([folderName, { summary }]: [string, StoredEntry]): [string, StoredEntry] {
+  return [folderName, { stamp: '', summary: { ...toSidebarEntry({ id: summary.id }, ''), ...summary } }];
 }
 
 function isStoredEntry(value: unknown): value is [string, StoredEntry] {

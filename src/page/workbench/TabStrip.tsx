@@ -1,17 +1,6 @@
 import { useRef } from 'react';
 import { flushSync } from 'react-dom';
-import {
-  Folder,
-  FolderGit2,
-  Globe,
-  Maximize2,
-  MessageSquare,
-  MessagesSquare,
-  PanelRightClose,
-  Plus,
-  ScrollText,
-  SquareTerminal,
-} from 'lucide-react';
+import { Globe, Maximize2, MessageSquare, PanelRightClose, Plus } from 'lucide-react';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
 import { ForeignPicture } from '../kit/ForeignPicture.tsx';
@@ -21,10 +10,11 @@ import { ALT_SHORTCUT_PREFIX } from '../kit/shortcutLabels.ts';
 import { Spinner } from '../kit/Spinner.tsx';
 import { useContextMenu } from '../kit/useContextMenu.ts';
 import { copyText } from '../kit/useCopy.ts';
-import { currentSideChats, isCurrentRunning, workspaceRoot } from '../state/selectors.ts';
+import { currentSideChats, isCurrentRunning } from '../state/selectors.ts';
 import { useApp, useAppStore } from '../state/useApp.ts';
-import { hasUnsavedChanges, type NewTabKind, type WorkbenchTab } from '../state/workbenchTabs.ts';
+import { hasUnsavedChanges, type WorkbenchTab } from '../state/workbenchTabs.ts';
 import { BrowserTakeOverButton } from './browser/BrowserTakeOver.tsx';
+import { newTabs, TAB_ICONS } from './newTabs.ts';
 import { PanelTab } from './PanelTab.tsx';
 import { PanelTabList } from './PanelTabList.tsx';
 import '../kit/HeaderBar.css';
@@ -33,10 +23,9 @@ import './TabStrip.css';
 interface TabStripProps {
   tabs: WorkbenchTab[];
   activeTabId: string;
-  isCreatingTerminal: boolean;
 }
 
-export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProps) {
+export function TabStrip({ tabs, activeTabId }: TabStripProps) {
   const app = useAppStore();
   const sideChats = useApp(currentSideChats);
   const newTabMenu = useContextMenu();
@@ -84,7 +73,7 @@ export function TabStrip({ tabs, activeTabId, isCreatingTerminal }: TabStripProp
           estimatedHeight={196}
           onDismiss={newTabMenu.close}
         >
-          <NewTabItems isCreatingTerminal={isCreatingTerminal} onChosen={newTabMenu.close} />
+          <NewTabItems onChosen={newTabMenu.close} />
         </PopupMenu>
       )}
       {tabMenu.state && menuTab && (
@@ -140,37 +129,20 @@ function PaneActions() {
   );
 }
 
-function NewTabItems({ isCreatingTerminal, onChosen }: { isCreatingTerminal: boolean; onChosen(): void }) {
-  const { workbench, browserTabs } = useAppStore();
-  const hasConversation = useApp(state => state.currentConversation !== null);
-  const root = useApp(workspaceRoot);
-  const choose = (action: () => unknown) => () => {
-    onChosen();
-    void action();
-  };
-  const items: Record<NewTabKind, { label: string; disabled?: boolean; open(): unknown }> = {
-    files: { label: 'Files', open: workbench.openFiles },
-    terminal: {
-      label: 'Terminal',
-      disabled: !hasConversation || isCreatingTerminal,
-      open: workbench.createTerminal,
-    },
-    changes: { label: 'Changes', disabled: !root, open: workbench.openChanges },
-    browser: { label: 'Browser', open: () => browserTabs.open() },
-    'side-chat': { label: 'Side chat', disabled: !hasConversation, open: () => workbench.openSideChat() },
-  };
-  return (Object.keys(items) as NewTabKind[]).map(kind => {
-    const { label, disabled, open } = items[kind];
-    return (
-      <MenuItem
-        key={kind}
-        icon={<Icon of={ICONS[kind]} />}
-        label={label}
-        disabled={disabled}
-        onClick={choose(open)}
-      />
-    );
-  });
+function NewTabItems({ onChosen }: { onChosen(): void }) {
+  const app = useAppStore();
+  return useApp(newTabs).map(({ kind, label, disabled, open }) => (
+    <MenuItem
+      key={kind}
+      icon={<Icon of={TAB_ICONS[kind]} />}
+      label={label}
+      disabled={disabled}
+      onClick={() => {
+        onChosen();
+        void open(app);
+      }}
+    />
+  ));
 }
 
 interface TabItemsProps {
@@ -231,18 +203,9 @@ function TabIcon({ tab }: { tab: WorkbenchTab }) {
     case 'browser':
       return <Favicon address={tab.favicon} />;
     default:
-      return <Icon of={ICONS[tab.kind]} />;
+      return <Icon of={TAB_ICONS[tab.kind]} />;
   }
 }
-
-const ICONS = {
-  files: Folder,
-  changes: FolderGit2,
-  browser: Globe,
-  terminal: SquareTerminal,
-  output: ScrollText,
-  'side-chat': MessagesSquare,
-};
 
 function Favicon({ address }: { address: string | undefined }) {
   const globe = <Icon of={Globe} />;

@@ -98,10 +98,10 @@ function Panel({ visible, ...treeSize }: WorkbenchProps) {
   // Web pages that were opened before their conversation could be loaded begin anew with it, or the agent can't use them.
   const key = useApp(state => `${workbenchId(state)} ${state.currentConversation !== null}`);
   const workbench = useApp(currentWorkbench);
-  const { tabs = NO_TABS, activeTabId = '', isCreatingTerminal = false, error } = workbench ?? {};
+  const { tabs = NO_TABS, activeTabId = '', error } = workbench ?? {};
   return (
     <>
-      <TabStrip tabs={tabs} activeTabId={activeTabId} isCreatingTerminal={isCreatingTerminal} />
+      <TabStrip tabs={tabs} activeTabId={activeTabId} />
       {workbench ? (
         <Surfaces key={key} workbench={workbench} visible={visible} {...treeSize} />
       ) : (
@@ -152,7 +152,7 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
                 </div>
               )
             ) : (
-              <Launcher isCreatingTerminal={workbench.isCreatingTerminal === true} />
+              <Launcher />
             )}
           </PanelErrorBoundary>
           {/* Pages go on running and terminals keep their screens while others are shown. Their order never changes:
@@ -336,21 +336,15 @@ function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTa
   );
 }
 
-function Launcher({ isCreatingTerminal }: { isCreatingTerminal: boolean }) {
+function Launcher() {
   const { workbench, browserTabs } = useAppStore();
-  const hasConversation = useApp(state => state.currentConversation !== null);
   const root = useApp(workspaceRoot);
   return (
     <WorkbenchLauncher
       key={root}
       workspaceRoot={root}
       refreshToken={useApp(state => state.workspaceVersion)}
-      canOpenTerminal={hasConversation && !isCreatingTerminal}
-      onOpenFiles={workbench.openFiles}
-      onOpenChanges={workbench.openChanges}
-      onOpenSideChat={hasConversation ? () => workbench.openSideChat() : undefined}
-      onOpenBrowser={url => browserTabs.open({ url })}
-      onOpenTerminal={() => void workbench.createTerminal()}
+      onOpenUrl={url => browserTabs.open({ url })}
       onOpenFile={path => void workbench.openWorkspaceFile(path, 'last')}
       onSearchInFiles={workbench.searchInFiles}
     />

@@ -1,5 +1,5 @@
 import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
-import { Folder, FolderGit2, Globe, MessagesSquare, Search, SquareTerminal } from 'lucide-react';
+import { Globe, Search } from 'lucide-react';
 import type { GitLineStats } from '../../../protocol/git.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import { classNames } from '../../kit/classNames.ts';
@@ -10,9 +10,10 @@ import { oneAtATime } from '../../kit/oneAtATime.ts';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { TextField } from '../../kit/TextField.tsx';
 import { totalStats } from '../../kit/totalStats.ts';
-import type { NewTabKind } from '../../state/workbenchTabs.ts';
+import { useApp, useAppStore } from '../../state/useApp.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from '../files/quickOpenRecents.ts';
 import { useSearch } from '../files/useSearch.ts';
+import { newTabs, TAB_ICONS } from '../newTabs.ts';
 import { launcherRows, type FoundRow } from './launcherRows.ts';
 import './WorkbenchLauncher.css';
 
@@ -25,13 +26,7 @@ interface WorkbenchLauncherProps {
   workspaceRoot: string;
   /** Another number whenever the workspace may have changed. */
   refreshToken: number;
-  canOpenTerminal: boolean;
-  onOpenFiles(): void;
-  onOpenChanges(): void;
-  /** Absent without a conversation. */
-  onOpenSideChat?: () => void;
-  onOpenBrowser(url?: string): void;
-  onOpenTerminal(): void;
+  onOpenUrl(url: string): void;
   onOpenFile(relativePath: string): void;
   onSearchInFiles(query: string): void;
 }
@@ -47,7 +42,7 @@ interface Row {
 
 /** Where a panel without tabs begins: one field for files and addresses, and all that can be opened. */
 export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
-  const { workspaceRoot, onOpenBrowser, onSearchInFiles } = props;
+  const { workspaceRoot, onOpenUrl, onSearchInFiles } = props;
   const [typed, setTyped] = useState('');
   const text = typed.trim();
   const id = useId();
@@ -89,7 +84,7 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
           icon: <Icon of={Globe} />,
           label: `Open ${row.url.replace(/^https?:\/\//i, '')}`,
           detail: 'Browser',
-          run: () => onOpenBrowser(row.url),
+          run: () => onOpenUrl(row.url),
         };
       case 'file':
         return {
@@ -153,7 +148,14 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
         onKeyDown={onKeyDown}
       />
       <div ref={rowsRef}>
-        {!text && <Places {...props} changes={changes} openFile={openFile} />}
+        {!text && (
+          <Places
+            workspaceRoot={workspaceRoot}
+            refreshToken={props.refreshToken}
+            changes={changes}
+            openFile={openFile}
+          />
+        )}
         {rows.length > 0 && <LauncherSection label="Results" rows={rows} list={{ id, selectedIndex }} />}
         {text && rows.length === 0 && <p className="launcher-empty">No files match “{text}”.</p>}
       </div>
@@ -161,39 +163,26 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
   );
 }
 
+interface PlacesProps extends Pick<WorkbenchLauncherProps, 'workspaceRoot' | 'refreshToken'> {
+  /** How much there is to review. */
+  changes: ReactNode;
+  openFile(relativePath: string): void;
+}
+
 /** What there is to open before anything is typed. */
-function Places({
-  changes,
-  openFile,
-  ...props
-}: WorkbenchLauncherProps & { changes: ReactNode; openFile(relativePath: string): void }) {
-  const { workspaceRoot, refreshToken, canOpenTerminal, onOpenSideChat } = props;
+function Places({ workspaceRoot, refreshToken, changes, openFile }: PlacesProps) {
+  const app = useAppStore();
   const recents = useRecentFiles(workspaceRoot, refreshToken);
-  const places: Record<NewTabKind, Omit<Row, 'key'>> = {
-    changes: {
-      icon: <Icon of={FolderGit2} />,
-      label: 'Changes',
-      detail: changes,
-      disabled: !workspaceRoot,
-      run: props.onOpenChanges,
-    },
-    files: { icon: <Icon of={Folder} />, label: 'Files', run: props.onOpenFiles },
-    browser: { icon: <Icon of={Globe} />, label: 'Browser', run: () => props.onOpenBrowser() },
-    terminal: {
-      icon: <Icon of={SquareTerminal} />,
-      label: 'Terminal',
-      detail: canOpenTerminal ? undefined : 'After the first message',
-      disabled: !canOpenTerminal,
-      run: props.onOpenTerminal,
-    },
-    'side-chat': {
-      icon: <Icon of={MessagesSquare} />,
-      label: 'Side chat',
-      disabled: !onOpenSideChat,
-      run: () => onOpenSideChat?.(),
-    },
-  };
-  const placeRows = Object.entries(places).map(([key, place]): Row => ({ key, ...place }));
+  const placeRows = useApp(newTabs)
+    .toSorted((left, right) => left.launcherPlace - right.launcherPlace)
+    .map(({ kind, label, disabled, detail, open }): Row => ({
+      key: kind,
+      icon: <Icon of={TAB_ICONS[kind]} />,
+      label,
+      detail: kind === 'changes' ? changes : detail,
+      disabled,
+      run: () => void open(app),
+    }));
   const recentRows = recents.map((path): Row => {
     const name = lastPathSegment(path);
     return {

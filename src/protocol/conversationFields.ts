@@ -16,15 +16,27 @@ type StoredFields = Record<string, unknown>;
  */
 type Owner = 'run' | 'page' | 'writing' | 'sending';
 
-interface ConversationField<Value> {
+/**
+ * When the page sends what it has changed.
+ * - "atOnce": whoever changes it sends it.
+ * - "watched": the page's saver sees the change, and sends it with what else changes shortly.
+ */
+type Sending = 'atOnce' | 'watched';
+
+type ConversationField<Value> = {
   /** Its name in the record, when that is another; null when it isn't stored there. */
   storedAs?: string | null;
   owner: Owner;
   /** What is usable of the stored value. */
   read(stored: unknown, record: StoredFields, messages: CanonicalMessage[]): Value;
-  /** For what the page may change by itself: what is stored of the sent value; undefined when it is of no use. */
-  fromPage?(sent: any): Value | undefined;
-}
+} & (
+  | { fromPage?: undefined; sent?: undefined }
+  | {
+      /** For what the page may change by itself: what is stored of the sent value; undefined when it is of no use. */
+      fromPage(value: any): Value | undefined;
+      sent: Sending;
+    }
+);
 
 /** All fields of a conversation, in the order in which they are stored. */
 export const CONVERSATION_FIELDS = {
@@ -36,7 +48,12 @@ export const CONVERSATION_FIELDS = {
   workspaceName: { owner: 'run', read: textOrNothing },
   createdAt: { owner: 'run', read: (time, { updatedAt }) => textOf(time) || toIsoTimestamp(updatedAt) },
   updatedAt: { owner: 'run', read: toIsoTimestamp },
-  lastSubmittedAt: { owner: 'run', read: normalizeOptionalTimestamp, fromPage: normalizeOptionalTimestamp },
+  lastSubmittedAt: {
+    owner: 'run',
+    read: normalizeOptionalTimestamp,
+    fromPage: normalizeOptionalTimestamp,
+    sent: 'atOnce',
+  },
   legacyRecencyAt: {
     owner: 'run',
     read: (_time, record, messages) => legacyRecencyOf(record, messages.length),
@@ -45,6 +62,7 @@ export const CONVERSATION_FIELDS = {
     owner: 'run',
     read: model => textOf(model) || 'auto',
     fromPage: model => trimmedText(model) || undefined,
+    sent: 'watched',
   },
   codexConnection: { owner: 'run', read: textOrNothing },
   orvanteelGoogle: { owner: 'run', read: flagOrNothing },
@@ -53,36 +71,44 @@ export const CONVERSATION_FIELDS = {
     owner: 'run',
     read: normalizeMode,
     fromPage: mode => (isChatMode(mode) ? mode : undefined),
+    sent: 'watched',
   },
   yolo: { owner: 'run', read: Boolean },
   // They lie in the history log; the record only counts them.
   messages: { storedAs: 'messageCount', owner: 'run', read: (_count, _record, messages) => messages },
-  chat: { owner: 'page', read: listOrEmpty, fromPage: listOrNothing },
-  tabs: { owner: 'writing', read: listOrEmpty, fromPage: listOrNothing },
-  workbench: { owner: 'page', read: normalizeStoredWorkbenchState, fromPage: sanitizeWorkbenchState },
-  images: { owner: 'writing', read: listOrEmpty, fromPage: listOrNothing },
-  composerDraftText: { owner: 'writing', read: textOf, fromPage: textOrNothing },
-  composerDraftReferences: { owner: 'writing', read: listOrEmpty, fromPage: listOrNothing },
-  messageQueue: { owner: 'writing', read: listOrEmpty, fromPage: listOrNothing },
-  unsentMessages: { owner: 'sending', read: listOrNothing, fromPage: listOrNothing },
+  chat: { owner: 'page', read: listOrEmpty, fromPage: listOrNothing, sent: 'watched' },
+  tabs: { owner: 'writing', read: listOrEmpty, fromPage: listOrNothing, sent: 'watched' },
+  workbench: {
+    owner: 'page',
+    read: normalizeStoredWorkbenchState,
+    fromPage: sanitizeWorkbenchState,
+    sent: 'watched',
+  },
+  images: { owner: 'writing', read: listOrEmpty, fromPage: listOrNothing, sent: 'watched' },
+  composerDraftText: { owner: 'writing', read: textOf, fromPage: textOrNothing, sent: 'watched' },
+  composerDraftReferences: { owner: 'writing', read: listOrEmpty, fromPage: listOrNothing, sent: 'watched' },
+  messageQueue: { owner: 'writing', read: listOrEmpty, fromPage: listOrNothing, sent: 'watched' },
+  unsentMessages: { owner: 'sending', read: listOrNothing, fromPage: listOrNothing, sent: 'atOnce' },
   turnFailure: {
     owner: 'run',
     read: failure => (isTurnFailure(failure) ? failure : undefined),
     // The page only takes it away.
     fromPage: failure => (failure === null ? null : undefined),
+    sent: 'atOnce',
   },
   contextUsage: {
     owner: 'run',
     read: usage => (usage as DesktopSession['contextUsage']) ?? null,
     // Null takes the reading away.
     fromPage: usage => (typeof usage === 'object' ? usage : undefined),
+    sent: 'atOnce',
   },
-  hasSummary: { owner: 'run', read: flagOrNothing, fromPage: flagOrNothing },
-  editBatches: { owner: 'page', read: listOrEmpty, fromPage: listOrNothing },
-  pinned: { owner: 'page', read: flagOrNothing, fromPage: flagOrNothing },
-  archived: { owner: 'page', read: Boolean, fromPage: flagOrNothing },
-  unread: { owner: 'page', read: Boolean, fromPage: flagOrNothing },
-  empty: { owner: 'run', read: flagOrNothing, fromPage: flagOrNothing },
+  hasSummary: { owner: 'run', read: flagOrNothing, fromPage: flagOrNothing, sent: 'watched' },
+  editBatches: { owner: 'page', read: listOrEmpty, fromPage: listOrNothing, sent: 'atOnce' },
+  pinned: { owner: 'page', read: flagOrNothing, fromPage: flagOrNothing, sent: 'atOnce' },
+  archived: { owner: 'page', read: Boolean, fromPage: flagOrNothing, sent: 'atOnce' },
+  unread: { owner: 'page', read: Boolean, fromPage: flagOrNothing, sent: 'atOnce' },
+  empty: { owner: 'run', read: flagOrNothing, fromPage: flagOrNothing, sent: 'watched' },
   persisted: { storedAs: null, owner: 'run', read: () => true },
   interrupted: {
     storedAs: null,
@@ -108,6 +134,11 @@ type FieldsWith<Property> = {
 
 /** What the page changes of a conversation by itself. */
 export type SessionUiStatePatch = Partial<Pick<DesktopSession, FieldsWith<{ fromPage: unknown }>>>;
+
+/** What the page's saver has to look at. */
+export type WatchedFields = {
+  [Field in FieldsWith<{ sent: 'watched' }>]: SessionUiStatePatch[Field];
+};
 
 export const fieldsOwnedBy = <Kind extends Owner>(...owners: Kind[]) =>
   conversationFields

@@ -1,6 +1,10 @@
 import type { TranscriptRow } from '../rows/types.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
-import { fieldsOwnedBy, type SessionUiStatePatch } from '../../protocol/conversationFields.ts';
+import {
+  fieldsOwnedBy,
+  type SessionUiStatePatch,
+  type WatchedFields,
+} from '../../protocol/conversationFields.ts';
 import type { KeptRows } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import type { Off } from '../../protocol/off.ts';
@@ -25,22 +29,6 @@ const LONGEST_RETRY_DELAY = 60_000;
 
 /** What the user has written and nobody else knows. */
 const WRITTEN_FIELDS = fieldsOwnedBy('writing', 'sending');
-
-/** Whoever changes one of these sends it at once; `editBatches` never changes. */
-type SentAtOnce =
-  | 'unsentMessages'
-  | 'turnFailure'
-  | 'contextUsage'
-  | 'lastSubmittedAt'
-  | 'pinned'
-  | 'archived'
-  | 'unread'
-  | 'editBatches';
-
-/** The others are watched. */
-type WatchedFields = {
-  [Field in Exclude<keyof SessionUiStatePatch, SentAtOnce>]: SessionUiStatePatch[Field];
-};
 
 interface Page extends PageState {
   readonly events: { interruptedRows(id: string): TranscriptRow[] | null };

@@ -49,6 +49,7 @@ export interface OvertakenFile extends UnsavedFile {
 
 /** A change of a sent message that the user has begun. */
 export interface MessageEdit {
+  /** In a side chat, the key of that. */
   sessionId: string;
   /** The message's row. */
   messageId: string;

@@ -2,6 +2,7 @@ import type { BackendStateUpdate, DesktopBootstrap } from '../../protocol/backen
 import type { OrvanteelDesktop, OrvanteelHost } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
 import { isObject } from '../../protocol/values.ts';
+import { sideKeyOf } from '../kit/sideKeyOf.ts';
 import { applySettingsToAppState, isCurrentModelsReply, isPayloadForWorkspace } from './modelValues.ts';
 import { initialState, type Conversation } from './appState.ts';
 import { Account } from './account.ts';
@@ -118,6 +119,8 @@ export class AppStore extends PageState {
         this.#onceKnown(update => {
           this.prompts.onSideUpdate(update);
           void this.closing.onSideUpdate(update);
+          const key = sideKeyOf(update.id, update.child);
+          if (update.deleted) this.edits.forget(({ sessionId }) => sessionId === key);
         }),
       ),
       desktop.onMenuAction(this.panels.runMenuAction),

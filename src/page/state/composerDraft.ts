@@ -1,7 +1,6 @@
 import { normalizeMode, type SentMessage } from '../../protocol/conversation.ts';
 import type { SessionUiStatePatch } from '../../protocol/conversationFields.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
-import { mentionLabel } from '../kit/mentionLabel.ts';
+import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
 import type { EditDraft, QueueHold, RestorablePayload } from './conversationRecord.ts';
@@ -9,6 +8,7 @@ import type { PageState } from './pageState.ts';
 import { workspaceRoot } from './selectors.ts';
 import type { ConversationList } from './conversationList.ts';
 import { isSameData } from './isSameData.ts';
+import { mentionOf, restoreRequestFor, withImages, withMention, withoutMention } from './messageDraft.ts';
 import type { MessageEdits } from './messageEdits.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 
@@ -74,19 +74,15 @@ export class ComposerDraft {
 
   /** Answers the name that the mention is shown by. */
   readonly onAddMention = (path: string, sessionId: string | null): string => {
-    const fullPath = path.replaceAll('\\', '/');
-    const fileName = mentionLabel(fullPath);
-    this.#app.changeConversation(sessionId, ({ tabs }) =>
-      tabs.some(tab => tab.fullPath === fullPath) ? {} : { tabs: [...tabs, { fileName, fullPath }] },
-    );
-    return fileName;
+    const mention = mentionOf(path);
+    this.#app.changeConversation(sessionId, ({ tabs }) => ({ tabs: withMention(tabs, mention) }));
+    return mention.fileName;
   };
 
-  /** The path tells files of one name apart. */
-  readonly onRemoveMention = (fileName: string, sessionId: string | null, fullPath?: string) => {
-    const isRemoved = (tab: TabMention) => (fullPath ? tab.fullPath === fullPath : tab.fileName === fileName);
-    this.#app.changeConversation(sessionId, ({ tabs }) => ({ tabs: tabs.filter(tab => !isRemoved(tab)) }));
-  };
+  readonly onRemoveMention = (fileName: string, sessionId: string | null, fullPath?: string) =>
+    this.#app.changeConversation(sessionId, ({ tabs }) => ({
+      tabs: withoutMention(tabs, fileName, fullPath),
+    }));
 
   readonly onAddImage = (image: InlineImage, sessionId: string | null) => {
     const { composerImages, currentConversation } = this.#app.get();
@@ -94,8 +90,7 @@ export class ComposerDraft {
       this.#app.leftComposer.addImage(image, sessionId);
       return;
     }
-    if (composerImages.some(({ data }) => data === image.data)) return;
-    this.setImages(sessionId, [...composerImages, image]);
+    this.setImages(sessionId, withImages(composerImages, [image]));
   };
 
   readonly onRemoveImage = (index: number, sessionId: string | null) => {
@@ -174,11 +169,8 @@ export class ComposerDraft {
 
   // ------------------------------------------------------------ what is done to the composer
 
-  /** Puts this into the editor, which doesn't follow the state by itself. */
-  fillEditor(sessionId: string, { text, tabs, references }: Omit<EditDraft, 'images'>) {
-    this.#app.set({
-      composerRestoreRequest: { id: crypto.randomUUID(), sessionId, text, tabs, references },
-    });
+  fillEditor(sessionId: string, draft: Omit<EditDraft, 'images'>) {
+    this.#app.set({ composerRestoreRequest: restoreRequestFor(sessionId, draft) });
   }
 
   /** Adds it to the draft of the shown conversation, with what was written about it. Another page may have the

@@ -3,6 +3,7 @@ import { isNeverSubmittedSummary, previewOf } from '../../protocol/sidebarEntrie
 import type { Conversation } from './appState.ts';
 import { EMPTY_DRAFT, makeQueuedMessage, type ComposerDraft } from './composerDraft.ts';
 import type { ConversationList } from './conversationList.ts';
+import { withImages } from './messageDraft.ts';
 import type { PageState } from './pageState.ts';
 import type { Runs } from './runs.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
@@ -30,9 +31,7 @@ export class LeftComposer {
   readonly addImage = (image: InlineImage, id: string) =>
     this.#finish(id, conversation => {
       if (!conversation) return this.#app.composer.onAddImage(image, id);
-      const { images } = conversation;
-      if (images.some(({ data }) => data === image.data)) return;
-      this.#addToDraft(conversation, { images: [...images, image] });
+      this.#addToDraft(conversation, { images: withImages(conversation.images, [image]) });
     });
 
   /** Behind what is written there. */

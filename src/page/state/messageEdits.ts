@@ -12,7 +12,12 @@ interface Page extends PageState {
   readonly saver: UiStateSaver;
 }
 
-/** The changes of sent messages that the user has begun. Each stays until it is sent or given up. */
+export type ChangedMessage = Pick<MessageEdit, 'sessionId' | 'messageId' | 'turnId'>;
+
+/**
+ * The changes of sent messages that the user has begun, in conversations and side chats. Each stays until it is sent or
+ * given up.
+ */
 export class MessageEdits {
   readonly #app: Page;
 
@@ -31,23 +36,30 @@ export class MessageEdits {
     const { id: sessionId, messages } = conversation;
     const index = userIndexFromRowId(messageId, sessionId);
     if (!isUserMessageAfterSummary(messages, index)) return;
-    // Those whose messages are gone go, too.
-    const edits = state.messageEdits.filter(
-      edit => edit.sessionId !== sessionId || isFor(conversation, edit),
-    );
+    const turnId = messageTurnId(messages[index]);
+    this.open({ sessionId, messageId, turnId }, edit => isFor(conversation, edit));
+  };
+
+  /** The same for any transcript. `isThere` tells whether it still has the message of a change. */
+  open(message: ChangedMessage, isThere: (message: ChangedMessage) => boolean) {
+    const { sessionId, messageId } = message;
+    const edits = this.#app.get().messageEdits.filter(edit => edit.sessionId !== sessionId || isThere(edit));
     const known = edits.find(edit => edit.messageId === messageId);
     const others = edits
       .filter(edit => edit !== known)
       .map(edit => (edit.sessionId === sessionId ? { ...edit, isOpen: false } : edit));
-    const turnId = messageTurnId(messages[index]);
-    this.#app.set({ messageEdits: [...others, { sessionId, messageId, turnId, ...known, isOpen: true }] });
-  };
+    this.#app.set({ messageEdits: [...others, { ...message, ...known, isOpen: true }] });
+  }
+
+  forget(isForgotten: (edit: MessageEdit) => boolean) {
+    this.#app.set({ messageEdits: this.#app.get().messageEdits.filter(edit => !isForgotten(edit)) });
+  }
 
   /** Its editor is closed, and nothing that was written there is kept. */
   readonly end = () => {
     const edit = openEdit(this.#app.get());
     if (!edit) return;
-    this.#app.set({ messageEdits: this.#app.get().messageEdits.filter(other => other !== edit) });
+    this.forget(other => other === edit);
     // What a running turn answers is kept in the same place.
     if (!edit.isUnsent || this.#app.runOf(edit.sessionId)) return;
     this.#app.saver
@@ -126,7 +138,7 @@ export function openEdit({ messageEdits, currentConversation }: AppShellState): 
 }
 
 /** False when the message that was to be changed has gone, or another has taken its place. */
-function isFor({ id, messages }: Conversation, { messageId, turnId }: MessageEdit): boolean {
+function isFor({ id, messages }: Conversation, { messageId, turnId }: ChangedMessage): boolean {
   const message = messages[userIndexFromRowId(messageId, id)];
   return message?.role === 'user' && messageTurnId(message) === turnId;
 }

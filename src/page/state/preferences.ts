@@ -6,7 +6,8 @@ import { remember } from '../kit/remember.ts';
 import { hasTexts, storedItems, storedJson } from '../kit/storedJson.ts';
 import type { ModelValue } from '../rows/types.ts';
 import type { AppShellState, Conversation, MessageEdit, TextSize, ThemePreference } from './appState.ts';
-import type { EditDraft, ModelMode } from './conversationRecord.ts';
+import type { ModelMode } from './conversationRecord.ts';
+import { isEditDraft } from './messageDraft.ts';
 import type { PageState } from './pageState.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import type { PageWindow } from './pageWindow.ts';
@@ -178,20 +179,6 @@ export class Preferences {
 function isMessageEdit(value: unknown): value is MessageEdit {
   return hasTexts(value, 'sessionId', 'messageId', 'turnId') && isEditDraft(value.draft);
 }
-
-/** Whether the page can show it: what was stored may be of any shape. */
-export function isEditDraft(value: unknown): value is EditDraft {
-  if (!hasTexts(value, 'text')) return false;
-  const { images, tabs, references } = value;
-  return (
-    areAll(images, image => hasTexts(image, 'data', 'mimeType')) &&
-    areAll(tabs, tab => hasTexts(tab, 'fileName', 'fullPath')) &&
-    areAll(references, reference => hasTexts(reference, 'kind', 'slug'))
-  );
-}
-
-const areAll = (list: unknown, isUsable: (item: unknown) => boolean) =>
-  Array.isArray(list) && list.every(isUsable);
 
 function themeOf(value: unknown): ThemePreference {
   return value === 'slate' || value === 'ocean' || value === 'light' ? value : 'auto';

@@ -6,6 +6,7 @@ import { sideKeyOf } from '../kit/sideKeyOf.ts';
 import type { Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { ConversationList } from './conversationList.ts';
+import type { MessageEdits } from './messageEdits.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 
 interface SubmissionPayload {
@@ -17,6 +18,7 @@ interface SubmissionPayload {
 
 interface Page extends PageState {
   readonly conversations: ConversationList;
+  readonly edits: MessageEdits;
   readonly saver: UiStateSaver;
 }
 
@@ -112,9 +114,9 @@ export class Submissions {
     this.#app.saver.forgetConversation(id);
     // What was begun to be written in its side chats; of one that was never sent, nobody else knows.
     const { texts } = this.#app.window;
-    for (const key of texts.keys()) {
-      if (key.startsWith(`${sideKeyOf(id, 'side-chat')}:`)) texts.removeItem(key);
-    }
+    const isOfSideChat = (key: string) => key.startsWith(`${sideKeyOf(id, 'side-chat')}:`);
+    for (const key of texts.keys()) if (isOfSideChat(key)) texts.removeItem(key);
+    this.#app.edits.forget(({ sessionId }) => isOfSideChat(`${sessionId}:`));
   }
 
   applyOverrides(bootstrap: DesktopBootstrap): DesktopBootstrap {

@@ -3,6 +3,7 @@ import type { ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { MessageReference } from '../../../protocol/messages.ts';
 import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
 import type { SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
+import { openPage } from '../../../../testing/pageStore.ts';
 import { SideChat } from './SideChat.ts';
 
 const idle: SideTurnView = {
@@ -44,8 +45,10 @@ async function shownSideChat(view: SideTurnView = idle, stored = new Map<string,
     stopSideChat: vi.fn(async () => {}),
   };
   const host = { workspaceName: 'project', onWorkspaceEdit: vi.fn(), onSignedOut: vi.fn() };
+  const { app } = await openPage([]);
   const sideChat = new SideChat('p', 'side-chat', {
     desktop,
+    edits: app.edits,
     localStorage: storage,
     texts: storage,
     sessionStorage: storage,
@@ -54,7 +57,8 @@ async function shownSideChat(view: SideTurnView = idle, stored = new Map<string,
   const hide = sideChat.show(host);
   const isRefused = sideChat.send('Too early', { references: [] }) === false;
   await vi.waitFor(() => expect(sideChat.get().loaded).toBe(true));
-  return { sideChat, main, desktop, host, hide, stored, isRefused };
+  const openEdit = () => sideChat.openEdit(app.get());
+  return { sideChat, main, desktop, host, hide, stored, isRefused, app, openEdit };
 }
 
 const update = (live: Partial<SideTurnLiveUpdate>) => ({
@@ -205,13 +209,14 @@ test('an answer from before a question was sent does not take it away', async ()
   expect(sideChat.get().committedRows.at(-1)).toMatchObject({ type: 'ask', text: 'Two' });
 });
 
-test('an edit takes the place of its question; when it is refused, its text is not lost', async () => {
-  const { sideChat, main, desktop } = await shownSideChat();
+test('an edit takes the place of its question; when it is refused, its editor is open again', async () => {
+  const { sideChat, main, desktop, openEdit } = await shownSideChat();
   const rowId = sideChat.get().committedRows[0]!.id!;
   const edit = { text: ' New ', images: [], tabs: [], references: [] };
   sideChat.startEdit(rowId);
   expect(sideChat.saveEdit(rowId, { ...edit, text: ' ' })).toBe(false);
   expect(sideChat.saveEdit(rowId, edit)).toBe(true);
+  expect(openEdit()).toBeUndefined();
   expect(sideChat.get().committedRows).toMatchObject([{ type: 'ask', text: 'New' }]);
   expect(desktop.sendSideChat.mock.lastCall!.slice(2, 7)).toEqual([
     'New',
@@ -223,41 +228,49 @@ test('an edit takes the place of its question; when it is refused, its text is n
   expect(sideChat.saveEdit(rowId, edit)).toBe(false);
   expect(sideChat.get().error).toBe('Stop the current response first.');
   main.refuse('This message has changed. Reopen the side chat to edit it.');
-  await vi.waitFor(() => expect(sideChat.get().restoreRequest).toMatchObject({ text: 'New' }));
+  await vi.waitFor(() => expect(openEdit()?.draft).toEqual(edit));
+  expect(sideChat.get().restoreRequest).toBeNull();
   expect(sideChat.get().committedRows).toMatchObject([{ text: 'One' }, { text: 'First' }]);
 });
 
 test('a half-written change waits while another question is being changed', async () => {
-  const { sideChat } = await shownSideChat();
+  const { sideChat, app, openEdit } = await shownSideChat({
+    ...idle,
+    messages: [...idle.messages, ...idle.messages],
+    transcript: [...idle.transcript, ...idle.transcript],
+  });
   const draft = { text: 'Half', images: [], tabs: [], references: [] };
+  const [one, two] = sideChat.get().committedRows.flatMap(({ type, id }) => (type === 'ask' ? id! : []));
   // An editor tells what it holds when it goes out of view.
-  sideChat.startEdit('a');
-  sideChat.startEdit('b');
-  sideChat.keepEditDraft('a', draft);
-  expect(sideChat.get().editing).toEqual({ rowId: 'b' });
-  sideChat.startEdit('a');
-  expect(sideChat.get().editing).toEqual({ rowId: 'a', draft });
+  sideChat.startEdit(one!);
+  sideChat.startEdit(two!);
+  app.edits.keepDraft(one!, draft);
+  expect([openEdit()?.messageId, openEdit()?.draft]).toEqual([two, undefined]);
+  sideChat.startEdit(one!);
+  expect([openEdit()?.messageId, openEdit()?.draft]).toEqual([one, draft]);
   sideChat.cancelEdit();
-  sideChat.keepEditDraft('a', draft);
-  sideChat.startEdit('a');
-  expect(sideChat.get().editing).toEqual({ rowId: 'a' });
+  app.edits.keepDraft(one!, draft);
+  sideChat.startEdit(one!);
+  expect([openEdit()?.messageId, openEdit()?.draft]).toEqual([one, undefined]);
 });
 
 test.each([
   ['was refused comes back with them', 'before', 1],
-  ['has arrived is not offered again', 'after', 0],
+  ['has arrived is not offered again', 'after', undefined],
 ])('an edit that only adds pictures and %s', async (_, turnId, pictureCount) => {
   const viewOf = (id: string): SideTurnView => ({
     ...idle,
     transcript: [{ role: 'user', text: 'One', localMeta: { turnId: id } }, idle.transcript[1]!],
   });
-  const { sideChat, main } = await shownSideChat(viewOf('before'));
+  const { sideChat, main, openEdit } = await shownSideChat(viewOf('before'));
   const images = [{ data: 'data:1', mimeType: 'image/png' }];
-  sideChat.saveEdit(sideChat.get().committedRows[0]!.id!, { text: 'One', images, tabs: [], references: [] });
+  const rowId = sideChat.get().committedRows[0]!.id!;
+  sideChat.startEdit(rowId);
+  sideChat.saveEdit(rowId, { text: 'One', images, tabs: [], references: [] });
   main.view = viewOf(turnId);
   main.refuse('The service has failed.');
   await vi.waitFor(() => expect(sideChat.get().view.running).toBe(false));
-  expect(sideChat.get().images).toHaveLength(pictureCount);
+  expect(openEdit()?.draft?.images.length).toBe(pictureCount);
 });
 
 test.each([

@@ -12,15 +12,23 @@ import type {
 } from '../../../protocol/sideChats.ts';
 import { isObject } from '../../../protocol/values.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
-import { mentionLabel } from '../../kit/mentionLabel.ts';
 import { remember } from '../../kit/remember.ts';
 import { sideKeyOf } from '../../kit/sideKeyOf.ts';
 import { storedItems, storedJson } from '../../kit/storedJson.ts';
 import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
 import { isSameData } from '../../state/isSameData.ts';
-import { isEditDraft } from '../../state/preferences.ts';
+import type { ChangedMessage, MessageEdits } from '../../state/messageEdits.ts';
+import {
+  isEditDraft,
+  mentionOf,
+  restoreRequestFor,
+  withImages,
+  withMention,
+  withoutMention,
+} from '../../state/messageDraft.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
+import type { AppShellState, MessageEdit } from '../../state/appState.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
 import type {
   AskRow,
@@ -48,8 +56,6 @@ export interface SideChatState {
   mentions: TabMention[];
   images: InlineImage[];
   restoreRequest: ComposerRestoreRequest | null;
-  /** The question that is being changed, and what was written there before its editor went out of view. */
-  editing: { rowId: string; draft?: EditDraft } | null;
   /** By the id of the plan's row. */
   planDecisions: ReadonlyMap<string, PlanDecision>;
 }
@@ -68,6 +74,7 @@ interface SideChatServices {
   /** For what the user has written. */
   texts: KeyValueStorage;
   sessionStorage: KeyValueStorage;
+  edits: Pick<MessageEdits, 'open' | 'keepDraft' | 'forget'>;
 }
 
 type KeyValueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
@@ -107,8 +114,6 @@ export class SideChat extends Store<SideChatState> {
   #asked: SideQuestion | null = null;
   /** They couldn't be sent, and go back into the composer, each once that is free. */
   #unsent: UnsentQuestion[];
-  /** What is written in the editors of questions, by row: one is open at a time, and the others come back as they were. */
-  readonly #begunEdits = new Map<string, EditDraft | undefined>();
   /** On its way. If the page ends meanwhile, the next one finds it among the unsent. */
   #sending: UnsentQuestion | null = null;
 
@@ -125,7 +130,6 @@ export class SideChat extends Store<SideChatState> {
       mentions: [],
       images: [],
       restoreRequest: null,
-      editing: null,
       planDecisions: new Map(),
     });
     this.key = sideKeyOf(parentId, child);
@@ -279,7 +283,15 @@ export class SideChat extends Store<SideChatState> {
     const question = { text, tabs, images, references };
     this.set({ mentions: [], images: [] });
     this.#keepAttachments();
-    void this.#ask(question, mode, null, this.#keepFailed);
+    const unsent = { question, previousTurn: { id: lastTurnId(this.get().view) } };
+    this.#sending = unsent;
+    this.#keepUnsent();
+    void this.#ask(question, mode, null, isSent => {
+      this.#sending = null;
+      // It may stand in the transcript all the same, and can be tried again there; the next load tells.
+      if (!isSent) this.#unsent.push(unsent);
+      this.#keepUnsent();
+    });
     return true;
   };
 
@@ -289,19 +301,18 @@ export class SideChat extends Store<SideChatState> {
       this.set({ error: STOP_RESPONSE_FIRST });
       return false;
     }
-    const row = this.get().committedRows.find(({ id }) => id === rowId);
-    const index = row?.type === 'ask' ? row.sideIndex : undefined;
+    const index = this.#askRow(rowId)?.sideIndex;
     const text = edit.text.trim();
     const original = index === undefined ? undefined : this.get().view.messages[index];
     if (!text || index === undefined || original?.role !== 'user' || this.#isBusy) return false;
-    const { images, tabs, references } = edit;
-    const question = { text, tabs, images, references };
-    // The questions behind it go.
-    const { committedRows } = this.get();
-    const place = committedRows.findIndex(({ id }) => id === rowId);
-    for (const { id = '' } of committedRows.slice(place)) this.#begunEdits.delete(id);
-    this.set({ editing: null, planDecisions: this.#planDecisionsBefore(rowId) });
-    void this.#ask(question, this.get().mode, { index, original: original.text }, this.#keepFailed);
+    const { edits } = this.#services;
+    const { turnId } = this.#changedMessage(rowId);
+    // Should it be refused, the question is there again, and its editor with it.
+    edits.keepDraft(rowId, edit);
+    this.set({ planDecisions: this.#planDecisionsBefore(rowId) });
+    void this.#ask({ ...edit, text }, this.get().mode, { index, original: original.text }, isSent => {
+      if (isSent) edits.forget(other => other.messageId === rowId && other.turnId === turnId);
+    });
     return true;
   };
 
@@ -334,7 +345,8 @@ export class SideChat extends Store<SideChatState> {
     this.setMode('agent');
     // What the user is writing is another message.
     const question = { ...NOTHING, text: PLAN_APPROVED_MESSAGE };
-    void this.#ask(question, 'agent', null, () => {
+    void this.#ask(question, 'agent', null, isSent => {
+      if (isSent) return;
       // If the message has arrived all the same, the transcript shows the plan as approved.
       const decisions = new Map(this.get().planDecisions);
       decisions.delete(planId);
@@ -350,24 +362,19 @@ export class SideChat extends Store<SideChatState> {
     question: SideQuestion,
     mode: ChatMode,
     edit: SideChatEdit | null,
-    onFailed: (unsent: UnsentQuestion) => void,
+    onAnswered: (isSent: boolean) => void,
   ) {
     const { text, ...attachments } = question;
     const { view, model } = this.get();
-    const unsent = { question, previousTurn: { id: lastTurnId(view) } };
     this.#beginTurn(question, edit?.index ?? view.messages.length);
-    // Only the user's own words.
-    if (text !== PLAN_APPROVED_MESSAGE) this.#sending = unsent;
-    this.#keepUnsent();
-    try {
-      await this.#services.desktop.sendSideChat(...this.#ids, text, model, mode, false, edit, attachments);
-      this.#sending = null;
-    } catch (error) {
-      this.#sending = null;
-      this.#fail(error);
-      onFailed(unsent);
-    }
-    this.#keepUnsent();
+    const isSent = await this.#services.desktop
+      .sendSideChat(...this.#ids, text, model, mode, false, edit, attachments)
+      .then(() => true)
+      .catch(error => {
+        this.#fail(error);
+        return false;
+      });
+    onAnswered(isSent);
     // A question that was refused has no turn whose end would be told.
     await this.#load();
   }
@@ -429,19 +436,14 @@ export class SideChat extends Store<SideChatState> {
 
   /** Answers the name that the mention is shown by. */
   readonly addMention = (path: string): string => {
-    const fullPath = path.replaceAll('\\', '/');
-    const fileName = mentionLabel(fullPath);
-    const { mentions } = this.get();
-    if (!mentions.some(mention => mention.fullPath === fullPath)) {
-      this.set({ mentions: [...mentions, { fileName, fullPath }] });
-      this.#keepAttachments();
-    }
-    return fileName;
+    const mention = mentionOf(path);
+    this.set({ mentions: withMention(this.get().mentions, mention) });
+    this.#keepAttachments();
+    return mention.fileName;
   };
 
-  /** The path tells files of one name apart. */
-  readonly removeMention = (_fileName: string, _sideKey: string | null, fullPath: string) => {
-    this.set({ mentions: this.get().mentions.filter(mention => mention.fullPath !== fullPath) });
+  readonly removeMention = (fileName: string, _sideKey: string | null, fullPath?: string) => {
+    this.set({ mentions: withoutMention(this.get().mentions, fileName, fullPath) });
     this.#keepAttachments();
   };
 
@@ -459,27 +461,34 @@ export class SideChat extends Store<SideChatState> {
     if (this.get().restoreRequest?.id === requestId) this.set({ restoreRequest: null });
   };
 
-  readonly startEdit = (rowId: string) => {
-    const draft = this.#begunEdits.get(rowId);
-    this.#begunEdits.set(rowId, draft);
-    this.set({ editing: { rowId, draft } });
-  };
-  readonly cancelEdit = () => {
-    this.#begunEdits.delete(this.get().editing?.rowId ?? '');
-    this.set({ editing: null });
-  };
-  readonly keepEditDraft = (rowId: string, draft: EditDraft) => {
-    // The editor also goes out of view when its change is sent or given up.
-    if (!this.#begunEdits.has(rowId)) return;
-    this.#begunEdits.set(rowId, draft);
-    if (this.get().editing?.rowId === rowId) this.set({ editing: { rowId, draft } });
+  // ------------------------------------------------------------ changing a question
+
+  readonly startEdit = (rowId: string) =>
+    this.#services.edits.open(this.#changedMessage(rowId), this.#isThere);
+
+  readonly cancelEdit = () =>
+    this.#services.edits.forget(({ sessionId, isOpen }) => isOpen && sessionId === this.key);
+
+  /** The change whose editor stands in the transcript. */
+  readonly openEdit = ({ messageEdits }: Pick<AppShellState, 'messageEdits'>): MessageEdit | undefined =>
+    messageEdits.find(edit => edit.isOpen && edit.sessionId === this.key && this.#isThere(edit));
+
+  #changedMessage(rowId: string): ChangedMessage {
+    return { sessionId: this.key, messageId: rowId, turnId: this.#askRow(rowId)?.turnId ?? '' };
+  }
+
+  /** Another question may have taken the place of the one that was to be changed. */
+  readonly #isThere = ({ messageId, turnId }: ChangedMessage) => {
+    const row = this.#askRow(messageId);
+    return row !== undefined && (row.turnId ?? '') === turnId;
   };
 
-  /** It may stand in the transcript all the same, and can be tried again there; the next load tells. */
-  readonly #keepFailed = (unsent: UnsentQuestion) => {
-    this.#unsent.push(unsent);
-    this.#keepUnsent();
-  };
+  #askRow(rowId: string): AskRow | undefined {
+    const row = this.get().committedRows.find(({ id }) => id === rowId);
+    return row?.type === 'ask' ? row : undefined;
+  }
+
+  // ------------------------------------------------------------ questions that were not sent
 
   /** Into the composer, if that is free: the first question that is known not to have arrived, unless told of one. */
   #giveBack(unsent = this.#unsent.find(({ previousTurn }) => !previousTurn)) {
@@ -494,11 +503,8 @@ export class SideChat extends Store<SideChatState> {
 
   #fillComposer({ text, tabs, references, images }: SideQuestion) {
     this.#keepDraft(text, references);
-    this.set({
-      mentions: tabs,
-      images,
-      restoreRequest: { id: crypto.randomUUID(), sessionId: this.key, text, tabs, references },
-    });
+    const restoreRequest = restoreRequestFor(this.key, { text, tabs, references });
+    this.set({ mentions: tabs, images, restoreRequest });
     this.#keepAttachments();
   }
 
@@ -531,8 +537,3 @@ const lastTurnId = ({ transcript }: SideChatState['view']) =>
 
 const isUnsentQuestion = (value: unknown): value is UnsentQuestion =>
   isObject(value) && isEditDraft(value.question) && (!value.previousTurn || isObject(value.previousTurn));
-
-/** Each picture once. */
-function withImages(images: InlineImage[], added: InlineImage[]): InlineImage[] {
-  return [...images, ...added.filter(({ data }) => !images.some(image => image.data === data))];
-}

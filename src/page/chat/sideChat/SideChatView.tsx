@@ -9,7 +9,9 @@ import { plainErrorText } from '../../kit/plainErrorText.ts';
 import { Button } from '../../kit/Button.tsx';
 import { useElementRef } from '../../kit/useElementRef.ts';
 import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import type { MessageEdits } from '../../state/messageEdits.ts';
 import { findModelEntry, imageLimitMessage } from '../../state/modelValues.ts';
+import { useApp, useAppStore } from '../../state/useApp.ts';
 import { applyPlanDecision } from '../../rows/liveTranscript.ts';
 import type { FindMentions } from '../composer/useMentionHits.ts';
 import { ChatPane } from '../transcript/ChatPane.tsx';
@@ -74,12 +76,14 @@ export const MemoSideChatView = memo(function SideChatView(props: SideChatViewPr
 function OpenSideChat(props: SideChatViewProps) {
   const { sessionId, child, models, modelCatalog, workspaceName, onWorkspaceEdit, onSignedOut, onCopy } =
     props;
+  const app = useAppStore();
   const [sideChat] = useState(() => {
-    const opened = openSideChat(sessionId, child);
+    const opened = openSideChat(app, sessionId, child);
     opened.begin(props.initialMode, props.initialModel);
     return opened;
   });
   const state = useSyncExternalStore(sideChat.subscribe, sideChat.get);
+  const edit = useApp(sideChat.openEdit);
   useEffect(
     () => sideChat.show({ workspaceName, onWorkspaceEdit, onSignedOut }),
     [sideChat, workspaceName, onWorkspaceEdit, onSignedOut],
@@ -109,7 +113,7 @@ function OpenSideChat(props: SideChatViewProps) {
   );
   const imageSupport = modelEntry?.supportsImages === true;
   const maxImages = modelEntry?.maxImages ?? 0;
-  const [handlers] = useState(() => transcriptHandlers(sideChat, onCopy, scrollToBottom));
+  const [handlers] = useState(() => transcriptHandlers(sideChat, app.edits, onCopy, scrollToBottom));
   return (
     <section className="side-chat center-pane" data-preview-session={sessionId} aria-label="Side chat">
       <ChatPane
@@ -118,8 +122,8 @@ function OpenSideChat(props: SideChatViewProps) {
           ...handlers,
           messages: rows,
           sessionLoading: running || !state.loaded,
-          editingMessageId: state.editing?.rowId,
-          editDraft: state.editing?.draft,
+          editingMessageId: edit?.messageId,
+          editDraft: edit?.draft,
           fileList: props.fileList,
           findMentions: props.findMentions,
           slashCatalog: props.slashCatalog,
@@ -202,6 +206,7 @@ function useShownRows(
 /** The same functions for good, so that no row is drawn again for them. */
 function transcriptHandlers(
   sideChat: SideChat,
+  edits: MessageEdits,
   onCopy: SideChatViewProps['onCopy'],
   scrollToBottom: () => void,
 ) {
@@ -216,7 +221,7 @@ function transcriptHandlers(
     onSaveEditAsk(rowId, edit) {
       if (sideChat.saveEdit(rowId, edit)) scrollToBottom();
     },
-    onLeaveEditAsk: sideChat.keepEditDraft,
+    onLeaveEditAsk: edits.keepDraft,
     onPlanApprovalDecision(planId, decision) {
       sideChat.decidePlan(planId, decision);
       if (decision === 'implement') scrollToBottom();

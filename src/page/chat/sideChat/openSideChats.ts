@@ -1,5 +1,6 @@
 import type { Off } from '../../../protocol/off.ts';
 import { sideKeyOf } from '../../kit/sideKeyOf.ts';
+import type { AppStore } from '../../state/appStore.ts';
 import { KEPT_TEXTS, SideChat } from './SideChat.ts';
 
 /** Those that have been shown since the page began, by their keys. */
@@ -18,12 +19,18 @@ export function followSideChats() {
 }
 
 /** The same object each time, so that what the user has begun to write there outlives the view. */
-export function openSideChat(parentId: string, child: string): SideChat {
+export function openSideChat({ edits }: AppStore, parentId: string, child: string): SideChat {
   followSideChats();
   const key = sideKeyOf(parentId, child);
   let sideChat = sideChats.get(key);
   if (!sideChat) {
-    const services = { desktop: orvanteelDesktop, localStorage, texts: orvanteelTexts, sessionStorage };
+    const services = {
+      desktop: orvanteelDesktop,
+      localStorage,
+      texts: orvanteelTexts,
+      sessionStorage,
+      edits,
+    };
     sideChats.set(key, (sideChat = new SideChat(parentId, child, services)));
   }
   return sideChat;

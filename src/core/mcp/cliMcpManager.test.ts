@@ -92,6 +92,15 @@ test('connects all servers, describes them and their tools, and passes calls on 
   );
 });
 
+test('a chat is sent to no folder for a server whose name would lead out of their common one', async () => {
+  const { open, project, configure } = await home();
+  const manager = open(new CliMcpManager());
+  await configure({ '..': server(), b: server(), ' . ': server() });
+  const { descriptorRoot, servers } = (await manager.prepareForChat(project))!;
+  expect(servers).toEqual([{ name: 'b', folderPath: join(descriptorRoot, 'b') }]);
+  expect(await manager.callTool(project, '..', 'x', {})).toMatchObject({ content: [{ text: 'x' }] });
+});
+
 test('nothing is written for a project without servers', async () => {
   const { manager, project, root } = await home();
   expect(await manager.prepareForChat(project)).toBeNull();

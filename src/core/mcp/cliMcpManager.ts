@@ -187,10 +187,9 @@ export class CliMcpManager implements McpManager {
         );
       }
     }
-    const servers = enabled.map(({ name, folderName }) => ({
-      name,
-      folderPath: join(descriptorRoot, folderName),
-    }));
+    const servers = enabled
+      .filter(({ folderName }) => hasFolder(folderName))
+      .map(({ name, folderName }) => ({ name, folderPath: join(descriptorRoot, folderName) }));
     return { descriptorRoot, servers };
   }
 

@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process';
 import { link, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
+import { promisify } from 'node:util';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
@@ -251,6 +253,26 @@ test('no links of a repository lead the agent to files that programs start from'
   await symlink('../docs/../.bashrc.d', join(root, '.orvanteel/plans'));
   await expect(createPlanFile(root, { plan: 'x' })).rejects.toThrow('Refusing to change');
   expect(await readdir(join(home, '.bashrc.d'))).toEqual([]);
+});
+
+test('the agent neither changes the settings of a repository nor makes one, whatever its folder is called', async () => {
+  const { home, write, text } = await projectForTest();
+  const git = (folder: string, ...args: string[]) => promisify(execFile)('git', args, { cwd: folder });
+  await git(home, 'init', '-q', '--bare', 'work/.bare');
+  await git(home, 'init', '-q', '--separate-git-dir', 'work/apart', 'project/sub');
+  for (const name of ['objects/a', 'refs/a', 'config'])
+    await write({ file_path: `lib/${name}`, contents: 'x' });
+  for (const file_path of [
+    ...['../work/.bare/config', '../work/.bare/hooks/pre-commit', '../work/apart/info/attributes'],
+    ...['lib/HEAD', 'lib/HEAD/a'],
+  ]) {
+    await expect(write({ file_path, contents: 'x' }), file_path).rejects.toThrow('Refusing to change');
+  }
+  // Many keep their worktrees within the bare repository.
+  await mkdir(join(home, 'work/.bare/main'));
+  await writeFile(join(home, 'work/.bare/main/.git'), 'gitdir: ../worktrees/main');
+  await write({ file_path: '../work/.bare/main/src/a.ts', contents: 'x' });
+  expect(await text('../work/.bare/main/src/a.ts')).toBe('x');
 });
 
 test.each([

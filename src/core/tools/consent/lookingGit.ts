@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { existsSync } from 'node:fs';
+import { existsSync, lstatSync } from 'node:fs';
 import { devNull, homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
@@ -93,7 +93,7 @@ function gitEnvironment(folder: string): NodeJS.ProcessEnv {
   return {
     ...lookingEnvironment(folder),
     // Git before 2.38 doesn't know the setting against such a repository. It goes up from there, and not along a link.
-    ...(liesInPlainFiles(realFolder(folder)) && { GIT_DIR: devNull }),
+    ...(liesInPlainRepository(realFolder(folder)) && { GIT_DIR: devNull }),
     // What is read here is read by us, and not in the user's language.
     LC_ALL: 'C',
     // Looking at a repository must not lock it against whoever works there.
@@ -105,12 +105,27 @@ function gitEnvironment(folder: string): NodeJS.ProcessEnv {
   };
 }
 
-/** Whether git would find a repository that has no ".git". */
-function liesInPlainFiles(folder: string): boolean {
-  const holds = (name: string) => existsSync(join(folder, name));
-  if (holds('.git')) return false;
-  if (holds('HEAD') && (holds('objects') || holds('commondir'))) return true;
-  return dirname(folder) !== folder && liesInPlainFiles(dirname(folder));
+/**
+ * Whether git would take the folder, or one around it, for a repository although it isn't called ".git". `added` is about
+ * to be written there, and may be the last part that was missing.
+ */
+export function liesInPlainRepository(folder: string, added?: string): boolean {
+  // Some disks take other spellings for one name.
+  const isAdded = (name: string) => name.toLowerCase() === added?.toLowerCase();
+  const holds = (name: string) => isAdded(name) || isThere(join(folder, name));
+  // A worktree may lie within the repository that it belongs to, and its files are like any others.
+  if (existsSync(join(folder, '.git'))) return false;
+  if (holds('HEAD') && ((holds('objects') && holds('refs')) || holds('commondir'))) return true;
+  return dirname(folder) !== folder && liesInPlainRepository(dirname(folder), basename(folder));
+}
+
+/** Also true for a link that leads nowhere, as "HEAD" may before the first commit. */
+function isThere(path: string) {
+  try {
+    return Boolean(lstatSync(path));
+  } catch {
+    return false;
+  }
 }
 
 interface Safety {

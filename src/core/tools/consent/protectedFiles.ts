@@ -7,7 +7,7 @@ import { loadConfig } from '../../storage/config.ts';
 import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
 import { contains, findRealPath } from '../../storage/realPath.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../../storage/identity.ts';
-import { placesOfUserSettings } from './lookingGit.ts';
+import { liesInPlainRepository, placesOfUserSettings } from './lookingGit.ts';
 import { unaskedPrograms } from './safeCommands.ts';
 
 /** What the model may change there without a question: all else is the application's own. */
@@ -80,7 +80,8 @@ function isProjectSettings(path: string) {
 
 /** Settings and hooks there name programs, which the next git command starts, as many a shell's prompt does. */
 function isPartOfGit(path: string) {
-  return comparable(path).split(/[\\/]/).includes('.git');
+  const isNamedSo = comparable(path).split(/[\\/]/).includes('.git');
+  return isNamedSo || liesInPlainRepository(dirname(path), basename(path));
 }
 
 /** Whoever opens a folder has it worked on, but not whoever opens the whole home folder. */

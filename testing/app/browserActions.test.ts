@@ -301,6 +301,11 @@ test('pre-load scripts run before the page, on the origins named and nowhere els
   const inBlankFrame = `document.body.append(Object.assign(document.createElement('iframe'), { id: 'blank' })),
     document.getElementById('blank').contentWindow.MOCK`;
   expect(await page.evaluate(inBlankFrame)).toBe(3);
+  const answerOfWorker = `new Promise(resolve => {
+    const script = URL.createObjectURL(new Blob(['postMessage(5)']));
+    new Worker(script).onmessage = ({ data }) => resolve(data);
+  })`;
+  expect(await page.evaluate(answerOfWorker)).toBe(5);
 
   await command(page, 'Page.removeScriptToEvaluateOnNewDocument', { scriptId });
   await add('globalThis.MOCK = 4', address.replace('127.0.0.1', 'localhost'));

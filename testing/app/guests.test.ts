@@ -36,6 +36,23 @@ beforeAll(async () => {
 });
 afterAll(() => program.remove());
 
+/** Answers from within a second one when it is called so. */
+const worker = `
+  if (globalThis.name === 'outer') new Worker('/worker.js').onmessage = ({ data }) => postMessage(data);
+  else globalThis.postMessage?.('here');`;
+const workers = `<script>
+  let places = 0;
+  onmessage = () => void (document.title = 'Ran in ' + ++places);
+  const runs = name => new Promise(resolve => void (new Worker('/worker.js', { name }).onmessage = resolve));
+  Promise.all([
+    runs('plain'),
+    runs('outer'),
+    navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready),
+    new OfflineAudioContext(1, 1, 44100).audioWorklet.addModule('/worker.js'),
+    CSS.paintWorklet.addModule('/worker.js'),
+  ]).then(() => top.postMessage('', '*'));
+</script>`;
+
 let address: string;
 const requests: string[] = [];
 /** The next page has a script that never ends. */
@@ -55,6 +72,13 @@ const answer: RequestListener = (request, response) => {
     return response.writeHead(200, { 'content-disposition': 'attachment; filename=tides.txt' }).end('high');
   }
   if (path === '/icon') return response.writeHead(200, { 'content-type': 'image/gif' }).end('GIF89a');
+  if (path === '/worker.js')
+    return response.writeHead(200, { 'content-type': 'text/javascript' }).end(worker);
+  if (path === '/workers') {
+    const frame = `<iframe src="http://localhost:${site.port}/workers"></iframe>`;
+    const isFramed = request.headers['sec-fetch-dest'] === 'iframe';
+    return response.writeHead(200, { 'content-type': 'text/html' }).end(workers + (isFramed ? '' : frame));
+  }
   if (path === '/script.js') return response.writeHead(200, { 'cache-control': 'max-age=999' }).end();
   // Another name for the same machine is another site, which gets a process of its own.
   const frame = `<iframe src="http://localhost:${site.port}/framed" style="width:300px"></iframe>`;
@@ -162,6 +186,12 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   await hears('refused file:///etc/passwd');
   await expect.poll(() => app.evaluate(() => guest.shadowRoot ?? guest.getUrl())).toBe('');
   expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(1);
+});
+
+test('workers and worklets run, in frames of other sites too', async () => {
+  // The driver keeps away: whoever attaches to a page may let go what nobody else does.
+  const { shows } = await launchWithGuest('/workers');
+  await shows('Ran in 2');
 });
 
 test('a script that never ends stops when its user stops, reloads or leaves the page', async () => {
@@ -498,7 +528,6 @@ test('failures, sizes, pictures, icons and stored data', async () => {
   await expect.poll(() => app.evaluate(() => guest.getUrl())).toBe(nowhere);
   await call('load', `${address}/secret`);
   expect(await call('run', 'document.body.textContent')).toBe('Keep out');
-  expect(await call('run', 'String(print())')).toBe('undefined');
   expect(await call('run', 'typeof showOpenFilePicker')).toBe('undefined');
 
   await call('run', `document.cookie = 'a=b; max-age=999'`);

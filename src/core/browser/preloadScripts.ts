@@ -1,12 +1,12 @@
 import type { PreloadScript } from './debuggerHandle.ts';
 
-const CHILD_FRAMES = {
+const CHILDREN = {
   autoAttach: true,
-  // Its scripts have to be there before its first document.
+  // The scripts have to be in a frame before its first document.
   waitForDebuggerOnStart: true,
   flatten: false,
-  // Workers would wait too.
-  filter: [{ type: 'iframe' }],
+  // Workers of all kinds wait, too, and for good unless we hear of them.
+  filter: [{}],
 };
 
 type Send = (method: string, params?: object) => Promise<any>;
@@ -33,7 +33,7 @@ export class PreloadScripts {
   }
 
   async add(scriptId: string, { source, origins, runImmediately }: NewScript) {
-    await this.#page.send('Target.setAutoAttach', CHILD_FRAMES);
+    await this.#page.send('Target.setAutoAttach', CHILDREN);
     await this.#page.addScript(scriptId, source, runImmediately);
     this.byId.set(scriptId, { source, origins });
     await this.#inFrames(frame => frame.addScript(scriptId, source, runImmediately));
@@ -51,7 +51,7 @@ export class PreloadScripts {
     void Promise.allSettled([
       frame.send('Page.enable'),
       ...[...this.byId].map(([scriptId, { source }]) => frame.addScript(scriptId, source)),
-      frame.send('Target.setAutoAttach', CHILD_FRAMES),
+      frame.send('Target.setAutoAttach', CHILDREN),
       frame.send('Runtime.runIfWaitingForDebugger'),
     ]);
   }
@@ -98,7 +98,7 @@ class FrameSession {
   }
 
   onEvent(method: string, params: any) {
-    if (method === 'Target.attachedToTarget') this.#addChild(params.sessionId);
+    if (method === 'Target.attachedToTarget') this.#addChild(params);
     else if (method === 'Target.detachedFromTarget') this.#removeChild(params.sessionId);
     else if (method === 'Target.receivedMessageFromTarget') {
       const child = this.#children.get(params.sessionId);
@@ -108,7 +108,7 @@ class FrameSession {
     }
   }
 
-  #addChild(sessionId: string) {
+  #addChild({ sessionId, targetInfo }: { sessionId: string; targetInfo: { type: string } }) {
     const answers = new Answers();
     const send: Send = (method, params = {}) =>
       answers.to(id =>
@@ -119,7 +119,11 @@ class FrameSession {
       );
     const frame = new FrameSession(send, this.#watcher);
     this.#children.set(sessionId, { frame, answers });
-    this.#watcher.onAdded(frame);
+    if (targetInfo.type === 'iframe') return this.#watcher.onAdded(frame);
+    const detach = () => this.send('Target.detachFromTarget', { sessionId });
+    send('Runtime.runIfWaitingForDebugger')
+      .then(detach)
+      .catch(() => {});
   }
 
   #removeChild(sessionId: string) {

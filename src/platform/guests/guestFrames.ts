@@ -73,10 +73,14 @@ export class GuestFrames {
     session.on('Page.downloadWillBegin', ({ guid, suggestedFilename }) => {
       this.downloadStarted.emit(guid, suggestedFilename);
     });
-    session.on('Target.attachedToTarget', ({ sessionId }) => {
+    session.on('Target.attachedToTarget', ({ sessionId, targetInfo }) => {
       const child = this.#connection.session(sessionId);
-      unlessGone(this.add(child));
-      unlessGone(child.send('Runtime.runIfWaitingForDebugger'));
+      const isFrame = targetInfo.type === 'iframe';
+      if (isFrame) unlessGone(this.add(child));
+      const goesOn = child.send('Runtime.runIfWaitingForDebugger');
+      // A service worker that somebody is attached to would never rest.
+      const detach = () => session.send('Target.detachFromTarget', { sessionId });
+      unlessGone(isFrame ? goesOn : goesOn.then(detach));
     });
     listenToConsole(session, message => this.console.emit(message));
 
@@ -91,7 +95,9 @@ export class GuestFrames {
         autoAttach: true,
         waitForDebuggerOnStart: true,
         flatten: true,
-        filter: [{ type: 'iframe' }],
+        // The browser holds all kinds of workers and worklets, too, also those that a filter keeps from us. Whatever it
+        // holds must be told of, so that it is let go.
+        filter: [{}],
       }),
     ]);
   }

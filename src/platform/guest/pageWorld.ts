@@ -7,24 +7,14 @@ const dispatch = EventTarget.prototype.dispatchEvent;
 
 /** Proxies look like the built-in functions that they stand for. */
 export function changePageWorld() {
-  // It would cover the whole application and hold the page's scripts until somebody closes it.
-  const print = (window.print = new Proxy(window.print, { apply: () => undefined }));
   window.open = new Proxy(window.open, {
     apply(open, self, [url, name, ...more]: [url?: string | URL, name?: string, more?: string]) {
       // An address for a frame that is there opens no window.
       if (name !== undefined && isFrame(String(name))) return apply(open, self, [url, name, ...more]);
       // Without an address it is a blank one, not the page's own.
       const address = new URL(String(url ?? '') || 'about:blank', document.baseURI).href;
-      if (address === 'about:blank') {
-        // The page writes into it at once, before its own guards are there.
-        const opened = apply(open, self, [url, name, ...more]);
-        try {
-          if (opened) opened.print = print;
-        } catch {
-          // One of that name is there already, and shows another site.
-        }
-        return opened;
-      }
+      // The page writes into it at once.
+      if (address === 'about:blank') return apply(open, self, [url, name, ...more]);
       apply(dispatch, window, [new CustomEvent(WINDOW_ASKED, { detail: address })]);
       return null;
     },

@@ -1,4 +1,4 @@
-import { chmod, rename, truncate, writeFile } from 'node:fs/promises';
+import { chmod, rename, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
@@ -116,6 +116,28 @@ test.each([
     engine: 'ripgrep',
   });
 });
+
+test.runIf(process.platform === 'linux')(
+  'no link of a project leads to what the system tells of running programs',
+  async () => {
+    const root = await folderForTest(project);
+    for (const [name, target] of [
+      ['env', '/proc/self/environ'],
+      ['own', `/proc/${process.pid}`],
+    ])
+      await symlink(target!, join(root, name!));
+    for (const path of ['env', 'own', 'own/environ']) {
+      const found = await grepHandler({ pattern: 'PATH', path }, root);
+      expect(found, path).toMatchObject({
+        output: '',
+        error: expect.stringContaining('files of the system'),
+      });
+    }
+    allowFallback();
+    const slow = await grepHandler({ pattern: 'PATH', path: 'env' }, root, { findRipgrep: async () => null });
+    expect(slow).toMatchObject({ output: '', engine: 'legacy_js' });
+  },
+);
 
 test('finds lines that are not valid UTF-8', async () => {
   const root = await folderForTest({ 'a.txt': Buffer.from('caf\xe9 foo\nb\u2028foo', 'latin1') });

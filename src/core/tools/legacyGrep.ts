@@ -9,7 +9,7 @@ import { globFiles } from './globFiles.ts';
 import { applyGrepHeadLimit, formatPath, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';
 import { ignoringFolders } from './ignore.ts';
 import { PatternWorker } from './patternWorker.ts';
-import { normalizeRipgrepSearchPaths, outputModeOf } from './ripgrepSearch.ts';
+import { leavesForSystemFiles, normalizeRipgrepSearchPaths, outputModeOf } from './ripgrepSearch.ts';
 import {
   findToolPath,
   isOutsideWorkspace,
@@ -54,6 +54,7 @@ export async function runLegacyGrepSearch(
       const path = formatPath(file, workspaceRoot);
       let text;
       try {
+        if (await leavesForSystemFiles(workspaceRoot, file)) continue;
         text = await readFile(file, 'utf8');
       } catch (error) {
         // One file that can't be read must not hide what the others hold.

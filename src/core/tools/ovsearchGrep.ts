@@ -10,7 +10,7 @@ import {
 } from './grepOutput.ts';
 import { debugOvsearch, messageOf, Ovsearch } from './ovsearchProgram.ts';
 import { createIgnoreMatcher } from './ignore.ts';
-import { normalizeRipgrepSearchPaths, splitIgnored } from './ripgrepSearch.ts';
+import { leavesForSystemFiles, normalizeRipgrepSearchPaths, splitIgnored } from './ripgrepSearch.ts';
 import { findToolPath, toWorkspaceRelativePath } from './toolPaths.ts';
 
 /** With as many changed files, bringing the index up to date is quicker than looking at each. */
@@ -155,6 +155,7 @@ async function normalizeOvsearchPaths(
     const path = target && toWorkspaceRelativePath(workspaceRoot, target);
     const status = path ? await stat(target).catch(() => null) : null;
     if (!path || !(status?.isDirectory() || status?.isFile())) return null;
+    if (await leavesForSystemFiles(workspaceRoot, target!)) return null;
     paths.add(path);
   }
   return searchPaths.some(isAll) ? [] : [...paths];

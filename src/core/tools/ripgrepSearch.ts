@@ -4,6 +4,8 @@ import { isFilledText, trimmedText } from '../../protocol/values.ts';
 import type { IgnoreMatcher } from './ignore.ts';
 import { startRipgrep } from '../programs.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { findRealPath } from '../storage/realPath.ts';
+import { leadsToSystemFile } from './consent/systemFiles.ts';
 import {
   countOfRowsThatMatter,
   formatLimitedGrepOutput,
@@ -52,6 +54,8 @@ export async function executeRipgrepSearch(
       if ([workspaceRoot, ...otherFolders].every(folder => isOutsideWorkspace(folder, target)))
         return fail('Search path must be inside workspace');
       if ((await stat(target)).isDirectory()) hasFolder = true;
+      if (await leavesForSystemFiles(workspaceRoot, target))
+        return fail(`Not searched, as it leads to files of the system: ${searchPath}`);
       targets.add(target);
     } catch (error) {
       if (isMissingFileError(error)) return fail(`Search path does not exist: ${searchPath}`);
@@ -89,6 +93,12 @@ export async function executeRipgrepSearch(
     if (error instanceof RipgrepStartError) throw error;
     return fail((error as Error).message);
   }
+}
+
+/** A link of the project may lead to what the system tells of its programs, with their secrets. */
+export async function leavesForSystemFiles(workspaceRoot: string, target: string): Promise<boolean> {
+  const [root, place] = await Promise.all([findRealPath(workspaceRoot), findRealPath(target)]);
+  return isOutsideWorkspace(root, place) && leadsToSystemFile('/', target);
 }
 
 /** Which of the files and folders are ignored, and which are not, as they are shown. */

@@ -44,9 +44,7 @@ export async function createSession(
   const projectRoot = input.projectRoot ? await canonicalWorkspacePath(input.projectRoot) : workspaceRoot;
   if (!sameWorkspacePath(projectRoot, workspaceRoot)) {
     const worktrees = await host.workspace.listGitWorktrees(projectRoot);
-    // Git goes on naming them as they were made, also after the whole home was moved.
-    const paths = await Promise.all(worktrees.map(({ path }) => canonicalWorkspacePath(path)));
-    if (!paths.some(path => sameWorkspacePath(path, workspaceRoot))) {
+    if (!worktrees.some(({ path }) => sameWorkspacePath(path, workspaceRoot))) {
       throw new Error('The selected worktree does not belong to this project.');
     }
   }

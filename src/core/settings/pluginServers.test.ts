@@ -325,6 +325,20 @@ test.each([
   },
 );
 
+test('a sign-in in a home that was copied elsewhere says why it does not last, and how the next one will', async () => {
+  const provider = await OAuthProvider.start();
+  const { ask } = await homeWith({}, provider.resource);
+  expect(await ask('signIn')).toBe('signedIn');
+  // The keyring knows the key by the folder's old path.
+  const keyStore = { get: async () => null, set: async () => {} };
+  stored.current = new CredentialStore({ directory: stored.current.directory, keyStore });
+  desktopMcpSessionTokens.clear();
+  expect(await ask('signIn')).toBe('signedIn');
+  expect(await problem()).toMatch(
+    /^The sign-in could not be saved\..* its key is no longer in .* delete the folder /,
+  );
+});
+
 test('a keyring that is locked later keeps nobody from entering the own client anew', async () => {
   const provider = await OAuthProvider.start();
   const policies = byKind["the user's own client"]!(provider, await freePort());

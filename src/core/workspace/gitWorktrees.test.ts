@@ -155,6 +155,29 @@ test('refuses a branch that cannot be made or started from', async () => {
   await expect(create('new', 'main')).rejects.toThrow('Select an existing local starting branch.');
 });
 
+test('worktrees last when a whole home is moved with a link left in its place, and back again', async () => {
+  const { home, sh } = await repositoryWith({ a: '1\n' });
+  const [place, disk] = [join(home, 'me'), join(home, 'disk')];
+  const root = join(place, 'project');
+  sh(`mkdir ${place}; cp -r ${home}/project ${root}`);
+  vi.stubEnv('HOME', place);
+  vi.stubEnv('GIT_CONFIG_GLOBAL', join(home, '.gitconfig'));
+  const before = await createGeneratedGitWorktree(root, 'main');
+  sh(`mv ${place} ${disk}; ln -s ${disk} ${place}`);
+  const moved = before.workspaceRoot.replace(place, disk);
+  expect(await listGitWorktrees(before.workspaceRoot)).toMatchObject([{}, { path: moved, current: true }]);
+  expect(await removeUnusedManagedGitWorktree(root, before.workspaceRoot)).toBe(true);
+  await restoreManagedGitWorktree(root, before.workspaceRoot);
+
+  const after = await createGeneratedGitWorktree(join(disk, 'project'), 'main');
+  sh(`echo mine >${after.workspaceRoot}/a; rm ${place}; mv ${disk} ${place}`);
+  for (const { workspaceRoot } of [before, after]) await restoreManagedGitWorktree(root, workspaceRoot);
+  expect(sh(`cd ${after.workspaceRoot}; git status --short`)).toBe(' M a\n');
+  expect((await listGitWorktrees(root)).map(({ path }) => path).sort()).toEqual(
+    [root, before.workspaceRoot, after.workspaceRoot].sort(),
+  );
+});
+
 test.runIf(process.platform !== 'win32')('lists worktrees with a git that knows no -z', async () => {
   const { home, root } = await repositoryWith({ a: '1\n' });
   const programs = join(home, 'programs');

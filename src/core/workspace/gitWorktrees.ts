@@ -49,7 +49,7 @@ async function readWorktrees(folder: string): Promise<ReadWorktree[]> {
 
   const end = isQuoted ? '\n' : '\0';
   const output = isQuoted ? listing.stdout.replaceAll('\r\n', '\n') : listing.stdout;
-  return output.split(end + end).flatMap(record => {
+  const worktrees = output.split(end + end).flatMap(record => {
     const fields = record.split(end);
     const valueOf = (name: string) =>
       fields.find(field => field.startsWith(`${name} `))?.slice(name.length + 1) ?? '';
@@ -62,12 +62,18 @@ async function readWorktrees(folder: string): Promise<ReadWorktree[]> {
       branch,
       head: valueOf('HEAD'),
       detached: !branch || fields.includes('detached'),
-      current: sameWorkspacePath(path, withoutLineEnd(top.stdout)),
       locked: fields.some(field => field.startsWith('locked')),
       isGone: fields.some(field => field.startsWith('prunable')),
       isUnfinished: fields.includes('locked initializing'),
     };
   });
+  return Promise.all(
+    worktrees.map(async worktree => {
+      // Git names it as it was made, also after a whole home was moved and a link left in its place.
+      const path = await findRealPath(worktree.path);
+      return { ...worktree, path, current: sameWorkspacePath(path, withoutLineEnd(top.stdout)) };
+    }),
+  );
 }
 
 /**
@@ -218,7 +224,12 @@ export async function restoreManagedGitWorktree(
   report?: (notice: string) => void,
 ): Promise<void> {
   const folder = await findManagedWorktree(workspaceRoot);
-  if (!folder || (await isWorktree(folder))) return;
+  if (!folder) return;
+  const gitFolder = await gitFolderOf(folder);
+  // After a whole home was moved, the worktree and its repository still name each other by their old paths.
+  if (gitFolder && !(await exists(gitFolder)))
+    await runGit(projectRoot, ['worktree', 'repair', folder], 'change');
+  if (await isWorktree(folder)) return;
   await findRepositoryRoot(projectRoot);
   const aside = await putAside(folder);
   try {
@@ -250,12 +261,17 @@ async function checkOutRemoved(projectRoot: string, folder: string, report?: (no
 
 /** Whether git works in the folder, with all files checked out: the index comes last. */
 async function isWorktree(folder: string): Promise<boolean> {
-  const link = await readFile(join(folder, '.git'), 'utf8').catch(() => '');
-  const [, path] = /^gitdir: (.+?)[\r\n]*$/s.exec(link) ?? [];
-  if (!path) return false;
-  const gitFolder = resolve(folder, path);
+  const gitFolder = await gitFolderOf(folder);
+  if (!gitFolder) return false;
   // As long as the repository itself is away, nobody can tell.
   return (await exists(join(gitFolder, 'index'))) || !(await exists(resolve(gitFolder, '../..')));
+}
+
+/** What the repository keeps for the worktree, as that names it. */
+async function gitFolderOf(folder: string): Promise<string | undefined> {
+  const link = await readFile(join(folder, '.git'), 'utf8').catch(() => '');
+  const [, path] = /^gitdir: (.+?)[\r\n]*$/s.exec(link) ?? [];
+  return path && resolve(folder, path);
 }
 
 /** Makes room for the folder. Answers where its content is now, if there was any. */

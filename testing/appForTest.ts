@@ -10,26 +10,24 @@ export async function appForTest(options?: LaunchOptions): Promise<RunningApp> {
 }
 
 /** What a test has left for the next one of its file. */
-let free: { app: RunningApp; options: string } | undefined;
+let free: { app: RunningApp; backendUrl: string | undefined } | undefined;
 afterAll(() => free?.app.close());
-
-type SharedOptions = Pick<LaunchOptions, 'backendUrl' | 'env'>;
 
 /** The application as after a first start, which tests of a file share. Projects and conversations are gone for the next
  *  test; one that changes more, such as settings, or fails, costs that a new start. */
-export async function sharedApp(options: SharedOptions = {}): Promise<RunningApp> {
+export async function sharedApp({ backendUrl }: { backendUrl?: string } = {}): Promise<RunningApp> {
   const last = free;
   free = undefined;
-  const suits = last?.options === JSON.stringify(options);
+  const suits = last?.backendUrl === backendUrl;
   if (!suits) await last?.app.close();
-  const app = suits ? await last.app.again() : await launchApp(options);
-  if (options.backendUrl) expectServiceAt(options.backendUrl);
+  const app = last && suits ? await last.app.again() : await launchApp({ backendUrl });
+  if (backendUrl) expectServiceAt(backendUrl);
   onTestFinished(async ({ task }) => {
     let isFree = false;
     try {
       isFree = task.result?.state === 'pass' && !free && !app.hasEnded && (await app.clear());
     } finally {
-      if (isFree) free = { app, options: JSON.stringify(options) };
+      if (isFree) free = { app, backendUrl };
       else await app.close();
     }
   });

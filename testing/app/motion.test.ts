@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import type { Turn } from '../service/turn.ts';
@@ -9,7 +9,7 @@ declare const watched: { moved: string[]; emptyFrames: number; isOver: boolean }
 
 async function launch() {
   const service = await serviceForTest({ pace: 10 });
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await app.resize(1200, 700);
   await openProject(app, 'harbour', { 'a.ts': 'const a = 1;\n', 'b.ts': 'b\n', 'c.ts': 'c\n' });
   return { app, service };

@@ -9,7 +9,7 @@ import { openProject } from '../openProject.ts';
 
 async function openMcpServers(env?: NodeJS.ProcessEnv) {
   const app = await appForTest({ env });
-  await openProject(app, 'harbour');
+  const project = await openProject(app, 'harbour');
   await app.press('Control+,');
   await app.click('button', 'MCP');
   const list = app.within('region', 'MCP Servers');
@@ -21,7 +21,7 @@ async function openMcpServers(env?: NodeJS.ProcessEnv) {
   const storedServers = async () =>
     JSON.parse(await readFile(join(app.home, '.orvanteel/mcp.json'), 'utf8')).mcpServers;
   const says = (text: RegExp) => expect.poll(() => app.text('region', 'MCP Servers')).toMatch(text);
-  return { app, list, add, storedServers, says };
+  return { app, project, list, add, storedServers, says };
 }
 
 test('a server is added, however long its first start takes, replaced, switched off and removed', async () => {
@@ -73,9 +73,8 @@ test('a slip in mcp.json is told, and costs none of the other settings', async (
 });
 
 test("a project's own server can be allowed and taken back, and the user's own choice of servers holds there", async () => {
-  const { app, says } = await openMcpServers();
+  const { app, project, says } = await openMcpServers();
   await app.click('button', 'Close');
-  const project = join(app.home, 'harbour');
   await mkdir(join(project, '.orvanteel'), { recursive: true });
   const program = join(import.meta.dirname, '../mcp/server.mjs');
   const server = { command: process.execPath, args: [program, '{}'] };

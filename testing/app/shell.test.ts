@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
 import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
@@ -11,7 +11,8 @@ import { serviceForTest } from '../service/forTests.ts';
 declare const orvanteelTexts: OrvanteelTexts;
 
 test('panes stand side by side, give way in a narrow window, and are worked by keyboard', async () => {
-  const app = await appForTest();
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
   await app.resize(1000, 720);
   await app.waitFor('button', 'Show right panel');
   await app.press('Control+Alt+b');
@@ -56,7 +57,7 @@ test('panes stand side by side, give way in a narrow window, and are worked by k
 
 test('links in a reply lead to the file beside the chat, and typing anywhere writes a message', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
   service.turn(async turn => {
     await turn.say('See [the first line](README.md#L1).');
@@ -95,7 +96,7 @@ const widths = (app: RunningApp) =>
 
 test('a file that is still opening leaves the keyboard to a message that is begun meanwhile', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
   service.turn(async turn => {
     await turn.say('See [the first line](tides.txt#L1).');
@@ -114,7 +115,7 @@ test('a file that is still opening leaves the keyboard to a message that is begu
 
 test('a project whose last conversation has been archived offers a new one', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
@@ -126,7 +127,7 @@ test('a project whose last conversation has been archived offers a new one', asy
 
 test('a conversation that is restored from the archive has its worktree again, and shows it', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await app.resize(1440, 800);
   const projectRoot = await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
   const commit = 'git -c user.name=Ada -c user.email=ada@example.com commit -qm Start';
@@ -158,7 +159,7 @@ test('a conversation that is restored from the archive has its worktree again, a
 
 test('a conversation opens beside the panel that it was left with, and a hidden panel gives the focus back', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await app.resize(1440, 800);
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
@@ -191,7 +192,7 @@ test('a conversation opens beside the panel that it was left with, and a hidden 
 
 test('every view of the centre leads to every other', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   const navigation = app.within('navigation');
   const conversation = (question: string, answer: string) => ({
@@ -232,7 +233,7 @@ test('every view of the centre leads to every other', async () => {
 
 test('nothing that the page has kept can keep anybody out', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   const folder = await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
@@ -285,7 +286,8 @@ test('nothing that the page has kept can keep anybody out', async () => {
 });
 
 test('from the full screen, too, the menu maximizes the window', async () => {
-  const app = await appForTest();
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
   const read = () => app.session.send('Browser.getWindowForTarget');
   const { windowId } = await read();
   await app.session.send('Browser.setWindowBounds', { windowId, bounds: { windowState: 'fullscreen' } });

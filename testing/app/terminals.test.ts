@@ -2,15 +2,15 @@ import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { findChromium } from '../../src/platform/findChromium.ts';
-import { appForTest } from '../appForTest.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 async function openHarbour(env?: NodeJS.ProcessEnv) {
-  const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url, env });
+  const { url: backendUrl } = await serviceForTest();
+  const app = await (env ? appForTest({ backendUrl, env }) : sharedApp({ backendUrl }));
   await openProject(app, 'harbour');
   return app;
 }
@@ -117,7 +117,8 @@ test.runIf(process.platform === 'linux')(
 
 test('a panel whose terminal ended while it was hidden opens with a new one', async () => {
   const app = await openTerminal();
-  await write(app, 'until [ -e go ]; do sleep 0.1; done; exit');
+  const signal = join(await folderForTest(), 'go');
+  await write(app, `until [ -e ${signal} ]; do sleep 0.1; done; exit`);
   await app.press('Enter');
   await app.press('Control+`');
   await sendMessage(app, 'Hello');
@@ -128,7 +129,7 @@ test('a panel whose terminal ended while it was hidden opens with a new one', as
   await app.waitFor('button', 'Copy reply');
   const panel = () => app.evaluate(() => document.querySelector('.terminal-dock')?.textContent);
   await expect.poll(panel).toContain('harbour');
-  await writeFile(join(app.home, 'harbour', 'go'), '');
+  await writeFile(signal, '');
   await expect.poll(panel).not.toContain('harbour');
   await app.press('Control+`');
   await app.waitFor('tab', 'harbour');

@@ -1,7 +1,7 @@
 import { access, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { failure } from '../service/http.ts';
@@ -147,7 +147,7 @@ test('a page that is loaded anew still asks for consent', async () => {
 /** A side chat of a conversation whose agent is still at work. */
 async function openSideChat() {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   const project = await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
   service.turn(async turn => {
     turn.token('Working.');

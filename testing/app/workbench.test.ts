@@ -3,7 +3,7 @@ import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
 import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
@@ -17,7 +17,8 @@ declare const orvanteelTexts: OrvanteelTexts;
 /** A conversation with the panel beside it. */
 async function openPanel(files: Record<string, string> = {}, home?: string) {
   const service = await serviceForTest();
-  const start = () => appForTest({ backendUrl: service.url, home });
+  const start = () =>
+    home ? appForTest({ backendUrl: service.url, home }) : sharedApp({ backendUrl: service.url });
   const app = await start();
   const folder = await openProject(app, 'harbour', files);
   await sendMessage(app, 'Where is the tide?');

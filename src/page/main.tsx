@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { AppShell } from './app/shell/AppShell.tsx';
 import { PanelErrorBoundary } from './kit/PanelErrorBoundary.tsx';
+import { holdBackKeys } from './kit/holdBackKeys.ts';
 import { keepFocus } from './kit/keepFocus.ts';
 import { AppStore } from './state/appStore.ts';
 import { browserWindow } from './state/pageWindow.ts';
@@ -20,6 +21,7 @@ const { platform } = orvanteelDesktop;
 Object.assign(document.documentElement.dataset, { host: 'desktop', desktopPlatform: platform });
 
 keepFocus();
+holdBackKeys();
 const root = createRoot(document.getElementById('root')!);
 // The window shows its first picture when this script ends; drawn later, that one would be empty.
 flushSync(() =>

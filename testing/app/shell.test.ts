@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
 import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
+import { parseKeys } from '../driver/keys.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
@@ -82,6 +83,42 @@ test('links in a reply lead to the file beside the chat, and typing anywhere wri
   await app.session.send('Input.dispatchKeyEvent', key);
   await app.session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Toni');
+});
+
+test('keys of an input method are for the text alone, and a key that is held down acts once', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  const press = async (key: string, event: object = {}) => {
+    const { text, ...stroke } = parseKeys(key);
+    await app.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...stroke, ...event });
+    if (text) await app.session.send('Input.dispatchKeyEvent', { type: 'char', ...stroke, text });
+    await app.session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...stroke });
+  };
+  const compose = async (text: string) => {
+    await app.session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+    // Not every input method takes all keys for itself.
+    for (const key of ['Control+R', 'Control+B', 'ArrowDown', 'Escape']) await press(key);
+  };
+  await app.evaluate('globalThis.isSame = true');
+  await app.within('navigation').click('button', 'Search');
+  await app.waitFor('textbox', 'Search conversations');
+  await compose('に');
+  expect(await app.waitFor('textbox', 'Search conversations')).toMatchObject({ value: 'に', focused: true });
+  expect(await app.evaluate('globalThis.isSame')).toBe(true);
+  // What the window itself draws over the page.
+  await app.within('navigation').click('button', 'Open Folder');
+  await app.click('combobox', 'Filter folders');
+  await compose('ほ');
+  expect(await app.waitFor('combobox', 'Filter folders')).toMatchObject({ value: 'ほ', focused: true });
+  await app.click('button', 'Cancel');
+
+  await app.evaluate(() => document.querySelector<HTMLElement>("[data-pane-toggle='sidebar']")!.focus());
+  for (const autoRepeat of [false, true]) await press('Enter', { autoRepeat });
+  expect(await app.findAll('button', /(Show|Hide) sidebar/)).toMatchObject([{ name: 'Show sidebar' }]);
+  await app.type('textbox', /^Message/, 'tide');
+  for (const autoRepeat of [false, true, true]) await press('Backspace', { autoRepeat });
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('t');
 });
 
 /** The panes that are shown, and how wide. */

@@ -2,6 +2,7 @@ import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import '../../src/page/theme.css';
 import { createRoot } from 'react-dom/client';
+import { holdBackKeys } from '../../src/page/kit/holdBackKeys.ts';
 import { Browser } from './Browser.tsx';
 import { Composers } from './Composers.tsx';
 import { Files } from './Files.tsx';
@@ -27,6 +28,7 @@ const pages: Record<string, typeof Gallery> = {
   files: Files,
   'large-file': LargeFile,
 };
+holdBackKeys();
 const root = createRoot(document.getElementById('root')!);
 
 function show() {

@@ -47,7 +47,7 @@ export function BranchSearch(props: BranchSearchProps) {
         onKeyDown={event => {
           // Up and down lead into the list; all other keys belong to the text.
           if (!['Escape', 'ArrowDown', 'ArrowUp'].includes(event.key)) event.stopPropagation();
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing || !wanted) return;
+          if (event.key !== 'Enter' || !wanted) return;
           event.preventDefault();
           const first = found.find(branch => !isDisabled?.(branch));
           if (first) onSelect(first.name);

@@ -49,7 +49,7 @@ export function ModalDialog({
       className={classNames('modal-backdrop', className)}
       onKeyDown={event => {
         event.stopPropagation();
-        if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+        if (event.key !== 'Escape') return;
         // The browser would close it by itself; its owner takes it away, or doesn't.
         event.preventDefault();
         onCancel();

@@ -73,7 +73,7 @@ export function PopupMenu({
       if (!own.some(element => target instanceof Node && element?.contains(target))) dismiss.current();
     };
     const onKey = (event: globalThis.KeyboardEvent) => {
-      if (event.key !== 'Escape' || event.isComposing) return;
+      if (event.key !== 'Escape') return;
       // Taken: whatever lies below the menu stays open.
       event.preventDefault();
       event.stopPropagation();

@@ -36,7 +36,7 @@ export function ModelsSettings({ screen }: SettingsTabProps) {
             value={search}
             onSearch={setSearch}
             onKeyDown={event => {
-              if (event.key !== 'Escape' || event.nativeEvent.isComposing || !search) return;
+              if (event.key !== 'Escape' || !search) return;
               event.preventDefault();
               event.stopPropagation();
               setSearch('');

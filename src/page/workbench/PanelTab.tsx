@@ -40,10 +40,8 @@ export function PanelTab({
     const index = tabs.indexOf(event.currentTarget);
     const next = { ArrowLeft: index - 1, ArrowRight: index + 1, Home: 0, End: -1 }[event.key];
     if (event.key === 'Enter' || event.key === ' ') onChoose({ takesFocus: true });
-    else if (event.key === 'Delete') {
-      // The next tab has the focus by then.
-      if (!event.repeat) onClose();
-    } else if (next === undefined) return;
+    else if (event.key === 'Delete') onClose();
+    else if (next === undefined) return;
     event.preventDefault();
     const other = next === undefined ? undefined : tabs.at(next % tabs.length);
     other?.focus();

@@ -14,6 +14,7 @@ import { BUILTIN_SLASH_ACTIONS, PLUGINS_SLASH_ACTION } from '../../../src/page/s
 import { SlashMenu } from '../../../src/page/chat/editor/SlashMenu.tsx';
 import { usePendingImages } from '../../../src/page/chat/editor/usePendingImages.ts';
 import { useSlashMenu } from '../../../src/page/chat/editor/useSlashMenu.ts';
+import { holdBackKeys } from '../../../src/page/kit/holdBackKeys.ts';
 
 const commands: SlashCatalog['commands'] = [
   { name: 'Fix', slug: 'fix', scope: 'project', description: 'Find the fault and mend it' },
@@ -85,4 +86,5 @@ function Page() {
   );
 }
 
+holdBackKeys();
 createRoot(document.getElementById('root')!).render(<Page />);

@@ -26,6 +26,7 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
       if (!action || (isEditingKey(event) && isEditable(event.target))) return;
       event.preventDefault();
       event.stopPropagation();
+      // Held down in a terminal or an editor, it comes here again.
       if (!event.repeat) latest.current(action);
     };
     addEventListener('keydown', onKey, true);
@@ -62,8 +63,8 @@ export function closeFocusedTab() {
 export function useTypingToComposer(typeAhead: (key: string) => boolean) {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      const { key, code, metaKey, ctrlKey, altKey, isComposing, defaultPrevented } = event;
-      if (metaKey || ctrlKey || altKey || isComposing || defaultPrevented) return;
+      const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
+      if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       const focused = document.activeElement;
       // A file that is only shown is read by keyboard, too.
       if (

@@ -244,7 +244,7 @@ export function Sidebar(props: SidebarProps) {
           value={searchText}
           onSearch={setSearchText}
           onKeyDown={event => {
-            if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+            if (event.key !== 'Escape') return;
             event.preventDefault();
             event.stopPropagation();
             closeSearch();

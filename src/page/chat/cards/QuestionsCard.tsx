@@ -1,4 +1,4 @@
-import { Fragment, useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
+import { Fragment, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ChevronDown, ChevronRight, Circle, CircleCheck, Square, SquareCheck } from 'lucide-react';
 import type { Question } from '../../../protocol/prompts.ts';
@@ -107,7 +107,7 @@ export function QuestionsCard(props: QuestionsCardProps) {
       : answerSummary(each, selectedIn(each), typedTexts[each.id]);
 
   return (
-    <div ref={cardRef} className="chat-card questions-card" onKeyDownCapture={ignoreHeldEnter}>
+    <div ref={cardRef} className="chat-card questions-card">
       <div className="chat-card-head">
         <span className="chat-card-title">
           {lineOf(title ?? '') || (submitted ? 'Answers' : 'Questions')}
@@ -181,13 +181,6 @@ export function QuestionsCard(props: QuestionsCardProps) {
 function consentParts(prompt: string): [heading: string, details?: string] {
   const [, heading, details] = /^([^]*?)(?:\n\n([^]*))?$/.exec(prompt)!;
   return [heading!, details];
-}
-
-/** Each step moves the focus, so a key held down would answer everything. */
-function ignoreHeldEnter(event: KeyboardEvent) {
-  if (event.key !== 'Enter' || !event.repeat) return;
-  event.preventDefault();
-  event.stopPropagation();
 }
 
 interface QuestionOptionsProps {
@@ -264,7 +257,7 @@ function QuestionOptions(props: QuestionOptionsProps) {
                   value={otherValue}
                   onChange={event => onOtherChange(event.target.value)}
                   onKeyDown={event => {
-                    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+                    if (event.key !== 'Enter') return;
                     // The next question takes the focus, and the same key would choose its first option.
                     event.preventDefault();
                     onContinue();

@@ -111,7 +111,7 @@ function ModelMenu(props: ModelMenuProps) {
               value={search}
               onChange={event => setSearch(event.target.value)}
               onKeyDown={event => {
-                if (event.key !== 'Enter' || event.nativeEvent.isComposing || !search.trim()) return;
+                if (event.key !== 'Enter' || !search.trim()) return;
                 event.preventDefault();
                 const menu = event.currentTarget.closest('.model-menu')!;
                 menu.querySelector<HTMLElement>('.model-choice')?.click();

@@ -189,12 +189,6 @@ export function useMessageEditor(options: MessageEditorOptions) {
     onChange,
     onImages: files => void addImages(files),
     onKeyDown(event) {
-      if (event.key === 'Enter' && event.repeat && !event.shiftKey) {
-        // It was pressed on a button that led here, or in a menu, and isn't meant to send what is written.
-        event.preventDefault();
-        event.stopPropagation();
-        return;
-      }
       if (!slashMenu.onKeyDown(event) && !mentionMenu.onKeyDown(event)) options.onKeyDown(event);
     },
   };

@@ -310,7 +310,6 @@ export class ChipEditor {
   }
 
   #onKeyDown(event: KeyboardEvent) {
-    if (event.isComposing) return;
     this.#leaveChips();
     if (event.keyCode === 229) return;
     if (this.#putOff.length > 0 && event.isTrusted && event.key === 'Enter' && !event.shiftKey) {

@@ -35,7 +35,7 @@ export function BrowserDialog({ dialog, onAnswer }: BrowserDialogProps) {
           onAnswer(true, text);
         }}
         onKeyDown={event => {
-          if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+          if (event.key !== 'Escape') return;
           event.preventDefault();
           event.stopPropagation();
           onAnswer(false);

@@ -268,13 +268,13 @@ function useBrowserKeys({ page, active, panelRef, addressRef, openSearch }: Brow
       KeyF: openSearch,
     };
     const onKeyDown = (event: KeyboardEvent) => {
-      if (event.defaultPrevented || event.isComposing) return;
+      if (event.defaultPrevented) return;
       if (!panelRef.current?.contains(document.activeElement)) return;
       const isPrimaryHeld = isMacPlatform ? event.metaKey : event.ctrlKey;
       const action = isPrimaryHeld && !event.altKey ? actions[event.code] : undefined;
       if (action) {
         event.preventDefault();
-        if (!event.repeat) action(event.shiftKey);
+        action(event.shiftKey);
       } else if (event.key === 'Escape' && (page.get().search || page.get().isPicking)) {
         event.preventDefault();
         if (page.get().search) page.closeSearch();

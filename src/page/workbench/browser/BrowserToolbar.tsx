@@ -159,7 +159,7 @@ function AddressBar({ page, state, inputRef }: AddressBarProps) {
           if (isFirstPress.current && selectionStart === selectionEnd) currentTarget.select();
         }}
         onKeyDown={event => {
-          if (event.key !== 'Escape' || event.nativeEvent.isComposing) return;
+          if (event.key !== 'Escape') return;
           event.preventDefault();
           event.stopPropagation();
           page.restoreAddress();

@@ -25,7 +25,7 @@ export function FindBar({ page, search, inputRef }: FindBarProps) {
         action={text && <output className="browser-find-count">{`${active}/${matches}`}</output>}
         onChange={({ target }) => page.search(target.value)}
         onKeyDown={event => {
-          if (event.key !== 'Enter' || event.nativeEvent.isComposing) return;
+          if (event.key !== 'Enter') return;
           event.preventDefault();
           page.findNext(!event.shiftKey);
         }}

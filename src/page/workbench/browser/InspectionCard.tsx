@@ -29,7 +29,6 @@ export function InspectionCard(props: InspectionCardProps) {
     if (!isBusy) onSubmit?.(comment);
   };
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
     if (event.key === 'Escape') onCancel();
     else if (event.key === 'Enter' && !event.shiftKey && event.target === fieldRef.current) submit();
     else return;

@@ -98,7 +98,7 @@ export function FileSearch(props: FileSearchProps) {
         value={query}
         onSearch={setQuery}
         onKeyDown={event => {
-          if (event.key === 'Escape' && !event.nativeEvent.isComposing) {
+          if (event.key === 'Escape') {
             event.stopPropagation();
             if (query) setQuery('');
             else event.currentTarget.blur();

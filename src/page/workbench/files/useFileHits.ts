@@ -61,7 +61,6 @@ export function useFileHits(options: FileHitsOptions) {
   }, [query]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (event.key === 'Enter') {
       if (isSearching) enteredQuery.current = query;

@@ -142,5 +142,5 @@ const stop = (event: SyntheticEvent) => event.stopPropagation();
 function clickByKey(event: KeyboardEvent<HTMLElement>) {
   if (event.target !== event.currentTarget || !['Enter', ' '].includes(event.key)) return;
   event.preventDefault();
-  if (!event.repeat) event.currentTarget.click();
+  event.currentTarget.click();
 }

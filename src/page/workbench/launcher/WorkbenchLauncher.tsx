@@ -116,7 +116,6 @@ export function WorkbenchLauncher(props: WorkbenchLauncherProps) {
   }, [outcome, selectedIndex]);
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (event.key === 'Escape' && typed) {
       type('');

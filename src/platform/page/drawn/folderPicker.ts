@@ -159,7 +159,6 @@ class FolderPicker {
 
   onKey(event: KeyboardEvent, focused: Element | null) {
     const { key } = event;
-    if (event.isComposing) return;
     const primary = this.#mac ? event.metaKey : event.ctrlKey;
     const inList = focused === this.#filter || focused === this.#list || !focused;
     let taken = true;
@@ -173,7 +172,6 @@ class FolderPicker {
     else if (key === 'Enter' && focused === this.#path) void this.#goToPath();
     else if (key === 'Enter' && focused === this.#name) void this.#createFolder();
     else if (key === 'Enter' && inList) {
-      if (event.repeat) return event.preventDefault();
       if (this.#selectedFolder()) this.#enter();
       // Nothing is marked: what is meant is the folder that the dialog shows.
       else if (!this.#filter.value) void this.#finish();

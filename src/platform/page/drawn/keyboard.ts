@@ -36,7 +36,11 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu }: Keyboard
       if (ownAction) event.preventDefault();
       return event.stopImmediatePropagation();
     }
-    if (event.isComposing) return;
+    if (event.isComposing) {
+      // Not every input method takes the browser's keys.
+      if (ownAction) afterPage(event, true);
+      return;
+    }
 
     const shown = menu();
     const choice = shown?.tops
@@ -91,7 +95,7 @@ const windowPlace = () => [screenX, screenY, outerWidth, outerHeight].join();
 
 /** Keeps the browser from acting at once, since a page that stops the event would otherwise leave it to the
  *  browser. The page still sees whether anyone has cancelled the key; only if it has not does `act` run. */
-function afterPage(event: KeyboardEvent, cancelNow: boolean, act: () => void, onCancelled: () => void) {
+function afterPage(event: KeyboardEvent, cancelNow: boolean, act = () => {}, onCancelled = () => {}) {
   let cancelledByPage = false;
   if (cancelNow) preventDefault.call(event);
   Object.defineProperties(event, {

@@ -168,11 +168,11 @@ export class OpenMenu {
       const title = this.#titles().indexOf(this.#stage.focused as HTMLElement);
       if (title >= 0) this.#unfold(title, 'first');
       // The button under the focus presses itself.
-      if (title >= 0 || event.repeat) event.preventDefault();
+      if (title >= 0) event.preventDefault();
       return;
     }
     event.preventDefault();
-    if (key === 'F10' || key === 'Tab' || (key === 'Alt' && !event.repeat)) this.close();
+    if (key === 'F10' || key === 'Tab' || key === 'Alt') this.close();
     else if (key === 'Escape') this.#stepOut();
     else if (key === 'ArrowRight' || key === 'ArrowLeft') this.#turn(key === 'ArrowRight' ? 1 : -1);
     else if (this.#list) {

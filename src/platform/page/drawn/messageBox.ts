@@ -46,9 +46,7 @@ export async function showMessageBox(stage: Stage, box: MessageBox): Promise<num
       event.preventDefault();
       press(box.cancelId);
     } else if (event.key === 'Enter' || event.key === ' ') {
-      // Held down since before the box came up, the key was meant for something else.
-      if (event.repeat) event.preventDefault();
-      else if (event.key === 'Enter' && focused < 0) press(box.defaultId);
+      if (event.key === 'Enter' && focused < 0) press(box.defaultId);
     } else if (event.key === 'ArrowRight' || event.key === 'ArrowLeft') {
       const step = event.key === 'ArrowRight' ? 1 : buttons.length - 1;
       buttons[(Math.max(focused, 0) + step) % buttons.length]?.focus();

@@ -1,3 +1,4 @@
+import { goesOnWhenHeld } from '../../../protocol/heldKeys.ts';
 import { make } from './dom.ts';
 import { styles } from './styles.ts';
 
@@ -66,7 +67,12 @@ export class Stage {
   takeKey(event: KeyboardEvent): boolean {
     const top = this.#open.at(-1);
     if (!top) return false;
-    if (event.type === 'keydown') top.onKey(event);
+    // An input method composes with it, in a field.
+    if (event.type !== 'keydown' || event.isComposing) return true;
+    // Held down since before the dialog came up, the key was meant for something else.
+    if (event.repeat && !goesOnWhenHeld(event.key, this.focused?.matches('.field') ?? false))
+      event.preventDefault();
+    else top.onKey(event);
     return true;
   }
 

@@ -1,0 +1,39 @@
+import { goesOnWhenHeld } from '../../protocol/heldKeys.ts';
+import { isEditable } from './contextTarget.ts';
+
+/** These know themselves what to do with each key. */
+const TAKES_ALL = '.cm-editor, .xterm';
+/** Enter begins another line here, or leads to the next match. */
+const TAKES_ENTER = 'textarea, [role="search"] input';
+
+/**
+ * Keys that an input method composes with, and those that are held down longer than meant, are for the text alone: no list,
+ * dialog or shortcut hears of them. Has to be called before anything listens that acts on keys.
+ */
+export function holdBackKeys() {
+  addEventListener(
+    'keydown',
+    event => {
+      const { target, key, repeat, isComposing } = event;
+      if (!(target instanceof Element) || target.closest(TAKES_ALL)) return;
+      if (isComposing) event.stopImmediatePropagation();
+      if (isComposing || !repeat) return;
+      const isShortcut = [...key].length === 1 && (event.ctrlKey || event.altKey || event.metaKey);
+      // The browser goes on with its own ones, such as those that undo or zoom.
+      if (isShortcut) event.stopImmediatePropagation();
+      else if (!goesOn(event, target)) {
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      }
+    },
+    true,
+  );
+}
+
+function goesOn({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent, target: Element): boolean {
+  const inText = isEditable(target);
+  if (key === 'Enter') return inText && !ctrlKey && !metaKey && (shiftKey || target.matches(TAKES_ENTER));
+  // Whoever reads scrolls with it.
+  const scrolls = key === ' ' && ['auto', 'scroll'].includes(getComputedStyle(target).overflowY);
+  return scrolls || goesOnWhenHeld(key, inText);
+}

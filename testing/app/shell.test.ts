@@ -121,6 +121,42 @@ test('keys of an input method are for the text alone, and a key that is held dow
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('t');
 });
 
+test('in a narrow window the keyboard goes where its user was, and to what they ask for behind a pane', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
+  service.turn(async turn => {
+    await turn.say('See [the tides](tides.txt).');
+    turn.reply();
+  });
+  await sendMessage(app, 'Where?');
+  await app.waitFor('link', 'the tides');
+  const focused = () =>
+    app.evaluate(() => {
+      const { activeElement: element } = document;
+      return `${element?.closest('.app-shell > *')?.classList[0]} ${element?.ariaLabel}`;
+    });
+  await app.resize(760, 720);
+  await app.press('Control+b');
+  await app.evaluate(() => document.querySelector<HTMLElement>('.transcript a')!.focus());
+  await app.press('Enter');
+  await expect.poll(focused).toBe('right-pane tides.txt');
+  await app.press('Control+b');
+  await expect.poll(focused).toBe('center-pane Show right panel');
+  await app.press('Control+b');
+  await expect.poll(focused).toBe('right-pane tides.txt');
+
+  await app.resize(500, 720);
+  await app.press('Control+b');
+  await expect.poll(focused).toMatch(/^sidebar/);
+  await app.press('Escape');
+  await expect.poll(focused).toBe('center-pane Show sidebar');
+  await app.press('Control+b');
+  await expect.poll(focused).toMatch(/^sidebar/);
+  await app.press('H');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('H');
+});
+
 /** The panes that are shown, and how wide. */
 const widths = (app: RunningApp) =>
   app.evaluate(() => {

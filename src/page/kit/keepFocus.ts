@@ -1,7 +1,12 @@
+import { TEXT_FIELD } from './lastInput.ts';
+
 /** What can open one of these gets the focus back from it. */
 const LAYER = '.app-menu, dialog';
 const FOCUSABLE =
   'button:enabled, a[href], input:enabled, textarea:enabled, [contenteditable]:not([contenteditable="false"]), [role="treeitem"], [tabindex="0"]:not([role="separator"])';
+
+/** A pane that isn't shown. */
+const HIDDEN = '[inert][aria-hidden="true"]';
 
 /** Where an element stands, as long as its parent stays. */
 interface Place {
@@ -12,16 +17,27 @@ interface Place {
 /**
  * What a press takes away takes the focus with it, and whoever works by keyboard would have to start over at the top of
  * the page. From now on the nearest neighbour gets it, or what has opened the menu or dialog that is gone, unless that
- * part of the page knows better. A button that was only disabled for a while gets it back.
+ * part of the page knows better. A button that was only disabled for a while gets it back, and so does a text field whose pane
+ * was hidden, unless its user has begun to write elsewhere.
  */
 export function keepFocus() {
   let focused: HTMLElement | null = null;
   let places: Place[] = [];
+  let row: HTMLElement | null = null;
   let opener: HTMLElement | null = null;
   /** It is gone or disabled. */
   let isLost = false;
   // A click beside everything leaves the focus nowhere, too, and what was clicked needs none.
   let isByMouse = false;
+
+  /** In a pane that was hidden while somebody wrote there. */
+  let hiddenField: HTMLElement | null = null;
+  const returns = new MutationObserver(() => {
+    if (!hiddenField || hiddenField.closest(HIDDEN)) return;
+    if (!isByMouse && !document.activeElement?.matches(TEXT_FIELD))
+      hiddenField.focus({ preventScroll: true });
+    hiddenField = null;
+  });
 
   const resizes = new ResizeObserver(() => restore());
   const changes = new MutationObserver(() => restore());
@@ -29,6 +45,7 @@ export function keepFocus() {
     focused = element;
     isLost = false;
     places = placesOf(element);
+    row = element.closest<HTMLElement>('[data-session-id]');
     resizes.disconnect();
     resizes.observe(element);
     changes.disconnect();
@@ -44,7 +61,7 @@ export function keepFocus() {
       return;
     }
     if (isThere(focused)) return;
-    const next = nearest(places) ?? opener;
+    const next = movedRow(row) ?? nearest(places) ?? opener;
     if (!next) return;
     next.focus({ preventScroll: true });
     if (document.activeElement === next) return;
@@ -57,6 +74,9 @@ export function keepFocus() {
   addEventListener('keydown', () => (isByMouse = false), true);
   addEventListener('focusin', ({ target }) => {
     if (!(target instanceof HTMLElement) || target === focused) return;
+    const hiddenPane = focused?.matches(TEXT_FIELD) && focused.closest(HIDDEN);
+    if (hiddenPane) returns.observe(hiddenPane, { attributeFilter: ['inert'] });
+    if (hiddenPane || target.matches(TEXT_FIELD)) hiddenField = hiddenPane ? focused : null;
     const layer = target.closest(LAYER);
     if (!layer) opener = null;
     else if (focused && !layer.contains(focused)) opener = focused;
@@ -79,6 +99,13 @@ function placesOf(element: Element): Place[] {
   for (let each = element; each.parentElement && !each.matches(LAYER); each = each.parentElement)
     places.push({ parent: each.parentElement, previous: each.previousElementSibling });
   return places;
+}
+
+/** A conversation that is pinned, for one, stands in another list then. */
+function movedRow(row: HTMLElement | null): HTMLElement | undefined {
+  if (!row || row.isConnected) return undefined;
+  const moved = document.querySelector(`[data-session-id="${CSS.escape(row.dataset.sessionId!)}"]`);
+  return moved ? firstFocusable(moved) : undefined;
 }
 
 function nearest(places: Place[]): HTMLElement | null {

@@ -2,7 +2,7 @@
 // otherwise write the rest of a word into a file or a shell.
 
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta'];
-const TEXT_FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
+export const TEXT_FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
 
 /** Whoever writes stops now and then to think, but hardly for longer. */
 const PAUSE_MS = 2000;

@@ -5,6 +5,7 @@ import type { TerminalEvent } from '../../protocol/terminals.ts';
 import { createDefaultWorkbenchState, type StoredWorkbenchTab } from '../../protocol/workbench.ts';
 import { EXTERNAL_FILE_REFUSALS } from '../../protocol/workspaceFiles.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
+import { isPressedByKey } from '../kit/isPressedByKey.ts';
 import { LatestRequest } from '../kit/LatestRequest.ts';
 import type { Conversation } from './appState.ts';
 import type { OpenFiles } from './openFiles.ts';
@@ -171,8 +172,10 @@ export class Workbench {
     const named = line === undefined && !fileList(state).includes(relativePath) && parseNamedLine(path);
     if (named) return this.openFileInWorkbench(named.path, named);
     const externalPath = externalLinkPath(relativePath, root);
-    if (externalPath) void this.#openExternalFile(externalPath, line);
-    else if (relativePath && root) void this.openWorkspaceFile(relativePath, line);
+    // Whoever works by keyboard would find it many stops away.
+    const place = line ?? (isPressedByKey() ? 'last' : undefined);
+    if (externalPath) void this.#openExternalFile(externalPath, place);
+    else if (relativePath && root) void this.openWorkspaceFile(relativePath, place);
   };
 
   /** Follows a link in a document of the project, or in one from elsewhere. */

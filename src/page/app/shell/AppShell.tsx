@@ -63,7 +63,9 @@ export function AppShell() {
   const toggleTerminal = () => {
     app.workbench.noteAsked();
     app.set({ bottomPanelMounted: true });
-    setBottomVisible(visible => !visible);
+    // Behind a pane it can't be seen well, so that it is hardly meant to close.
+    setBottomVisible(visible => layout.overlay !== null || !visible);
+    dismissOverlay();
   };
   usePaneShortcuts((action: PaneAction) => {
     if (action === 'quickOpen') app.set({ quickOpenOpen: !app.get().quickOpenOpen });

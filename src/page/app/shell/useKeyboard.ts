@@ -1,4 +1,5 @@
 import { useEffect } from 'react';
+import { flushSync } from 'react-dom';
 import { isEditingKey, matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
 import { isEditable } from '../../kit/contextTarget.ts';
 import { isDialogOpen } from '../../kit/isDialogOpen.ts';
@@ -61,6 +62,7 @@ export function closeFocusedTab() {
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key
  *  for a composer that isn't there yet. */
 export function useTypingToComposer(typeAhead: (key: string) => boolean) {
+  const { view } = useAppStore();
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
@@ -77,11 +79,14 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       // An input method that has taken the key goes on writing where the focus was then.
       const beginsWord =
         key === 'Process' ? /^(?:Key|Digit)/.test(code) : [...key].length === 1 && key !== ' ';
-      if (!isEditing && beginsWord) focusComposer();
+      if (isEditing || !beginsWord) return;
+      // A pane may lie over it.
+      flushSync(() => view.dismissOverlay());
+      focusComposer();
     };
     addEventListener('keydown', onKey);
     return () => removeEventListener('keydown', onKey);
-  }, [typeAhead]);
+  }, [view, typeAhead]);
 }
 
 export function focusComposer() {

@@ -53,7 +53,8 @@ export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'ov
       if (event.key !== 'Escape' || event.defaultPrevented || !(target instanceof Element)) return;
       if (!target.closest(PANE_SELECTORS.sidebar) || target.closest('input, textarea')) return;
       event.preventDefault();
-      dismiss.current();
+      // What it has covered takes no focus before it is gone.
+      flushSync(() => dismiss.current());
       document.querySelector<HTMLElement>("[data-pane-toggle='sidebar']")?.focus();
     };
     document.addEventListener('pointerdown', onPress, true);

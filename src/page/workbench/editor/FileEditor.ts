@@ -192,6 +192,7 @@ export class FileEditor {
       asTyped,
       EditorState.phrases.of(SEARCH_LABELS),
       keymap.of([indentWithTab]),
+      escapeFirst,
       EDITOR_THEME,
       syntaxHighlighting(EDITOR_HIGHLIGHT_STYLE),
       scrollThumb,
@@ -222,6 +223,24 @@ export class FileEditor {
     return true;
   }
 }
+
+/** Tab leaves the text after Escape, however long whoever pressed that takes for the next key. */
+const escapeFirst: Extension = [
+  Prec.lowest(
+    keymap.of([
+      {
+        key: 'Escape',
+        run: view => {
+          // The editor allows two seconds, right after this.
+          queueMicrotask(() => view.setTabFocusMode(Infinity));
+          return false;
+        },
+      },
+    ]),
+  ),
+  // Whoever comes back indents again.
+  EditorView.domEventObservers({ blur: (_event, view) => view.setTabFocusMode(-1) }),
+];
 
 /** A new line after a long one is shown from its beginning, and not only from right before the caret. */
 const beginningInView = EditorView.scrollHandler.of((view, { head }) => {

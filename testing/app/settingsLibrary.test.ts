@@ -2,12 +2,12 @@ import { appendFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promise
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { LibraryKind } from '../../src/protocol/settingsRequests.ts';
-import { appForTest } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';
 
 async function openLibrary() {
-  const app = await appForTest();
+  const app = await sharedApp();
   const project = await openProject(app, 'harbour');
   await app.press('Control+,');
   await app.click('button', 'Rules + Skills + Commands');

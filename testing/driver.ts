@@ -164,8 +164,10 @@ export class RunningApp extends Surface {
 
   /** Ends and deletes all projects and conversations. False when more was changed, which only a new start has as it was. */
   async clear(): Promise<boolean> {
+    // While a page of the built-in browser still loads, the application's own may refuse to be loaded anew.
+    const hasGuests = await this.evaluate(() => document.querySelector('orvanteel-guest') !== null);
     await deleteProjects(this, this.home);
-    return isLikeNew(this.home);
+    return !hasGuests && (await isLikeNew(this.home));
   }
 
   /** Once it is cleared: the same application as after a first start. This object is of no use any more. */

@@ -17,6 +17,8 @@ export interface GitChangesSnapshot {
   behind?: number;
   /** What git is in the middle of, and what the next commit belongs to. */
   operation?: GitOperation;
+  /** Other commits follow once that one is made. */
+  hasMoreSteps?: true;
   /** The local ones, the most recently committed first. */
   branches: GitBranchInfo[];
   /** Of the workspace only, sorted by path. */
@@ -25,8 +27,16 @@ export interface GitChangesSnapshot {
   stagedElsewhere?: number;
 }
 
-/** A "paused rebase" waits for the user, and not for a commit that it couldn't make. */
-export type GitOperation = 'merge' | 'cherry-pick' | 'revert' | 'rebase' | 'paused rebase' | 'am';
+/** A "paused" one waits for the user, and not for a commit that it couldn't make. */
+export type GitOperation =
+  | 'merge'
+  | 'cherry-pick'
+  | 'paused cherry-pick'
+  | 'revert'
+  | 'paused revert'
+  | 'rebase'
+  | 'paused rebase'
+  | 'am';
 
 export interface GitBranchInfo {
   name: string;
@@ -97,7 +107,7 @@ export function operationEndedBy(
   { operation, entries, stagedElsewhere }: GitChangesSnapshot,
   scope: GitDiffScope,
 ): GitOperation | undefined {
-  if (!operation || operation === 'paused rebase') return undefined;
+  if (!operation || operation.startsWith('paused')) return undefined;
   const gone = new Set(
     discarded
       .filter(entry => scope !== 'unstaged' || !entry.staged || isConflict(entry))

@@ -63,7 +63,7 @@ export async function switchGitBranch(
   }
   const gitFolder = withoutLineEnd((await runGit(root, ['rev-parse', '--absolute-git-dir'])).stdout);
   // In the middle of a rebase, git refuses to switch and says so.
-  if (!findOperation(gitFolder) && (await hasCommitsOnNoBranch(root))) {
+  if (!findOperation(gitFolder).operation && (await hasCommitsOnNoBranch(root))) {
     throw new Error(
       'The last commits are on no branch and would be lost. Make one for them with “git switch -c <name>” in a terminal. Nothing was changed.',
     );

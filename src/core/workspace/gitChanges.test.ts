@@ -138,7 +138,8 @@ test('commits what is staged, or everything in the workspace', async () => {
 test('a refused commit of everything leaves the index as it was, and the next one takes what is there then', async () => {
   const { root, sh } = await repositoryWith({ 'a.txt': '1\n', 'gone.txt': '1\n' });
   sh(`
-    echo secret >> a.txt; rm gone.txt; printf new > 'ü new.txt'
+    echo secret >> a.txt; rm gone.txt; printf new | tee 'ü new.txt' > 'ü soon.txt'
+    git add --intent-to-add 'ü soon.txt'
     printf '#!/bin/sh\n! git diff --cached | grep -q secret' > .git/hooks/pre-commit; chmod +x .git/hooks/pre-commit`);
   const before = await summary(root);
   expect(await commitGitChanges(root, { message: 'x', stageAll: true })).toMatchObject({ ok: false });
@@ -146,7 +147,22 @@ test('a refused commit of everything leaves the index as it was, and the next on
   sh('echo 2 > a.txt');
   const { changes } = await commitGitChanges(root, { message: 'x', stageAll: true });
   expect(changes!.entries).toEqual([]);
-  expect(sh('git show HEAD:a.txt; git ls-files | wc -l')).toBe('2\n2\n');
+  expect(sh('git show HEAD:a.txt; git ls-files | wc -l')).toBe('2\n3\n');
+});
+
+test.each([
+  ['cherry-pick', 'git cherry-pick other~2 other~1 other'],
+  ['revert', 'git revert --no-edit HEAD~1 HEAD~2'],
+])('a %s of several commits isn’t over with the first', async (operation, start) => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  sh(`
+    for text in 2 3 4; do echo $text > a; git commit -qam $text; done; git branch other
+    echo mine > a; git commit -qam Mine; ${start} > /dev/null 2>&1 || true`);
+  expect(await getGitChanges(root)).toMatchObject({ operation, hasMoreSteps: true });
+  sh('echo resolved > a; git commit -qam Resolved');
+  expect((await getGitChanges(root)).operation).toBe(`paused ${operation}`);
+  sh(`git ${operation} --continue > /dev/null 2>&1 || true`);
+  expect((await getGitChanges(root)).operation).toBe(operation);
 });
 
 test('a commit names the file that still has a conflict', async () => {

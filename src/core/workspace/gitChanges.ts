@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { existsSync, readFileSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
@@ -7,7 +7,6 @@ import {
   type GitChangeEntry,
   type GitChangesSnapshot,
   type GitLineStats,
-  type GitOperation,
 } from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { compareNames } from './nameOrder.ts';
@@ -92,7 +91,8 @@ export async function getGitChanges(
     hasCounts && countUntrackedLines(workspaceRoot, entries),
   ]);
   const [ahead, behind] = distance ? outputOf(distance).trim().split(/\s+/) : [];
-  const operation = gitFolder.code === 0 ? findOperation(withoutLineEnd(gitFolder.stdout)) : undefined;
+  const { operation, hasMoreSteps } =
+    gitFolder.code === 0 ? findOperation(withoutLineEnd(gitFolder.stdout)) : {};
   const branches = refs.code === 0 ? parseGitBranches(refs.stdout, currentBranch) : [];
   if (refs.code !== 0 && currentBranch) branches.push({ name: currentBranch, current: true });
   const stagedElsewhere = staged
@@ -110,6 +110,7 @@ export async function getGitChanges(
     ahead: Number(ahead) || 0,
     behind: Number(behind) || 0,
     ...(operation && { operation }),
+    ...(hasMoreSteps && { hasMoreSteps }),
     branches,
     entries,
     ...(stagedElsewhere > 0 && { stagedElsewhere }),
@@ -117,16 +118,30 @@ export async function getGitChanges(
 }
 
 /** Git has no command that tells it to programs. */
-export function findOperation(gitFolder: string): GitOperation | undefined {
+export function findOperation(gitFolder: string): Pick<GitChangesSnapshot, 'operation' | 'hasMoreSteps'> {
   const has = (name: string) => existsSync(join(gitFolder, name));
   if (has('rebase-merge')) {
     const isStuck = has('rebase-merge/stopped-sha') && !has('rebase-merge/amend');
-    return isStuck ? 'rebase' : 'paused rebase';
+    return { operation: isStuck ? 'rebase' : 'paused rebase' };
   }
-  if (has('rebase-apply')) return has('rebase-apply/applying') ? 'am' : 'rebase';
-  if (has('MERGE_HEAD')) return 'merge';
-  if (has('CHERRY_PICK_HEAD')) return 'cherry-pick';
-  return has('REVERT_HEAD') ? 'revert' : undefined;
+  if (has('rebase-apply')) return { operation: has('rebase-apply/applying') ? 'am' : 'rebase' };
+  if (has('MERGE_HEAD')) return { operation: 'merge' };
+  // The list begins with the commit at which git has stopped, also once that one is made.
+  const [command, ...others] = readSteps(join(gitFolder, 'sequencer', 'todo'));
+  const more = others.length > 0 && { hasMoreSteps: true as const };
+  if (has('CHERRY_PICK_HEAD')) return { operation: 'cherry-pick', ...more };
+  if (has('REVERT_HEAD')) return { operation: 'revert', ...more };
+  if (!command) return {};
+  return { operation: command === 'revert' ? 'paused revert' : 'paused cherry-pick' };
+}
+
+/** What git is to do with each of several commits. */
+function readSteps(path: string): string[] {
+  if (!existsSync(path)) return [];
+  return readFileSync(path, 'utf8')
+    .split('\n')
+    .filter(line => line && !line.startsWith('#'))
+    .map(line => line.split(' ')[0]!);
 }
 
 function outputOf({ code, stdout }: GitRunResult) {

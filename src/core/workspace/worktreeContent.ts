@@ -42,8 +42,8 @@ export async function findReasonToKeep(folder: string, gitFolder: string): Promi
   }
 
   // Git would forget what is still to be done, and changes that it holds back until then.
-  const operation = findOperation(gitFolder);
-  if (operation) return `“git ${operation}” is not finished in it.`;
+  const { operation } = findOperation(gitFolder);
+  if (operation) return `“git ${operation.replace('paused ', '')}” is not finished in it.`;
 
   const isWhollyIgnored = async (path: string) =>
     (await run('check-ignore', '--quiet', '--', `./${path}/${randomUUID()}`)).code === 0;

@@ -186,7 +186,7 @@ function Review(props: ReviewProps) {
       />
       {snapshot.operation && (
         <p role="status" className="review-operation">
-          {OPERATION_TEXTS[snapshot.operation]}
+          {operationText(snapshot.operation, snapshot.hasMoreSteps)}
         </p>
       )}
       <div className="review-panes">
@@ -376,14 +376,15 @@ function useReveal(fileDiff: GitReviewState['fileDiff']) {
   return { columnRef, reveal, showTopOf };
 }
 
-const OPERATION_TEXTS: Record<GitOperation, string> = {
-  merge: 'A merge is under way. The next commit finishes it.',
-  'cherry-pick': 'A cherry-pick is under way. The next commit finishes it.',
-  revert: 'A revert is under way. The next commit finishes it.',
-  rebase: 'A rebase is under way. “git rebase --continue” in a terminal goes on with it.',
-  'paused rebase': 'A rebase is under way. “git rebase --continue” in a terminal goes on with it.',
-  am: 'Patches are being applied. “git am --continue” in a terminal goes on with it.',
-};
+function operationText(operation: GitOperation, hasMoreSteps = false): string {
+  const command = operation.replace('paused ', '');
+  const goesOn = `“git ${command} --continue” in a terminal goes on with`;
+  if (command === 'am') return `Patches are being applied. ${goesOn} it.`;
+  if (hasMoreSteps)
+    return `A ${command} of several commits is under way. After the next commit, ${goesOn} the others.`;
+  const isFinishedByCommit = ['merge', 'cherry-pick', 'revert'].includes(operation);
+  return `A ${command} is under way. ${isFinishedByCommit ? 'The next commit finishes it.' : `${goesOn} it.`}`;
+}
 
 function discardText({ entries, scope }: Discard): string {
   const untrackedCount = entries.filter(isUntracked).length;

@@ -1,4 +1,5 @@
 import {
+  isConflict,
   isUntracked,
   type GitChangeEntry,
   type GitDiffScope,
@@ -47,18 +48,18 @@ function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope): ReviewedFile 
     },
   }[scope];
   const isEmpty = !stats.additions && !stats.deletions && !stats.binary;
-  const isConflict = entry.status === 'Conflict';
+  const hasConflict = isConflict(entry);
   const indexAction = scope === 'staged' || !entry.unstaged ? 'unstage' : 'stage';
   return {
     path,
     stats,
-    isConflict,
+    isConflict: hasConflict,
     isNew: isUntracked(entry) && isEmpty,
     indexAction,
     indexLabel:
       indexAction === 'unstage'
         ? `Unstage ${path}`
-        : isConflict
+        : hasConflict
           ? `Mark ${path} as resolved`
           : `Stage ${path}`,
     entry,

@@ -247,10 +247,14 @@ export interface OrvanteelDesktop {
   updateGitIndex(
     input: InWorkspace<{ action: GitIndexAction; relativePaths: string[]; hasMore?: boolean }>,
   ): Promise<GitChangesSnapshot>;
-  /** `scope` says what the files go back to, `ending` what git may not go on with afterwards. */
+  /**
+   * `takenOutPaths` has the chosen files that were only taken out of the index, `scope` says what the others go back to,
+   * `ending` what git may not go on with afterwards.
+   */
   discardGitChanges(
     input: InWorkspace<{
       relativePaths: string[];
+      takenOutPaths?: string[];
       hasMore?: boolean;
       scope?: GitDiffScope;
       ending?: GitOperation;

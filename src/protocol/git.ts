@@ -51,6 +51,8 @@ export interface GitChangeEntry {
   relativePath: string;
   /** Where a renamed or copied file comes from, if that lies in the workspace. */
   previousPath?: string;
+  /** Untracked because it was only taken out of the index. That it is deleted there is another entry with the same path. */
+  isTakenOut?: true;
   /** Git's letter for the change between HEAD and the index; " " for none, "?" for an untracked file. */
   indexStatus: string;
   /** Git's letter for the change between the index and the files. */
@@ -65,6 +67,11 @@ export interface GitChangeEntry {
 
 export function isUntracked({ indexStatus, workTreeStatus }: GitChangeEntry): boolean {
   return indexStatus === '?' && workTreeStatus === '?';
+}
+
+/** Names an entry among all others; mostly it is the path. */
+export function keyOfEntry({ relativePath, isTakenOut }: GitChangeEntry): string {
+  return isTakenOut ? `/${relativePath}` : relativePath;
 }
 
 /** Both sides of a merge have changed it. */

@@ -41,6 +41,22 @@ test('a commit takes what was staged, and a discarded file is as it was', async 
   await expect.poll(() => app.evaluate(() => document.activeElement!.textContent)).toBe('c.ts');
 });
 
+test('a file that was only taken out of Git has a row of its own', async () => {
+  const { app, show, sh } = await openReview({ '.env': 'example\n' });
+  sh('git rm -q --cached .env; echo real > .env');
+  await show();
+  await app.waitUntil(() => document.querySelectorAll('.review-file').length === 2);
+  await app.waitUntil(() => document.querySelector('.review-file')!.textContent!.includes('example'));
+  await app.evaluate(() => document.querySelectorAll<HTMLElement>('.review-file-toggle')[1]!.click());
+  await app.waitUntil(() => document.querySelectorAll('.review-file')[1]!.textContent!.includes('real'));
+  await app.evaluate(() =>
+    document.querySelector<HTMLElement>('[aria-label="Discard all changes to .env"]')!.click(),
+  );
+  await app.click('button', 'Discard');
+  await app.waitForGone('alertdialog');
+  expect(sh('cat .env; git status --short')).toBe('real\n M .env\n');
+});
+
 test('the line that is being read stays where it is while the file grows', async () => {
   const lines = Array.from({ length: 3000 }, (_, index) => `const item${index} = "${'long '.repeat(30)}";\n`);
   const { app, show, root } = await openReview({ 'a.ts': '' });

@@ -107,6 +107,20 @@ test.each<{ name: string; change: string; discard: string[]; left?: string; fail
   expect(files.trim().replaceAll('./', '').split('\n').join(', ')).toBe(left);
 });
 
+test.each(['', 'a'])('a file that was only taken out of git stays, ignored as “%s”', async ignored => {
+  const { root, sh } = await repositoryWith({ a: 'old\n' });
+  const takeOut = () => sh(`git reset -q; git rm -q --cached a; echo mine > a; echo "${ignored}" > .git/info/exclude`);
+  takeOut();
+  expect((await discardGitChanges(root, ['a'])).entries).toMatchObject([{ status: 'Modified' }]);
+  expect(sh('cat a')).toBe('mine\n');
+  if (ignored) return;
+  takeOut();
+  const [deleted] = (await discardGitChanges(root, [], { takenOutPaths: ['a'] })).entries;
+  expect(deleted).toMatchObject({ relativePath: 'a', status: 'Deleted' });
+  takeOut();
+  expect((await discardGitChanges(root, ['a'], { takenOutPaths: ['a'] })).entries).toEqual([]);
+});
+
 test('what is staged stays when unstaged changes are discarded', async () => {
   const { root, sh } = await repositoryWith({
     edited: '1\n',

@@ -11,15 +11,18 @@ import {
 } from '../../protocol/git.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
+import { filtersOf } from './filteredFiles.ts';
 import { getGitChanges } from './gitChanges.ts';
 import { findSubmodules, findSubmodulesToKeep, IndexRecords, listOfPaths } from './gitIndex.ts';
-import { findWorkspacePrefix, joinGitPath, NO_REPOSITORY } from './gitRepository.ts';
+import { findWorkspacePrefix, joinGitPath, NO_REPOSITORY, parentsOf, withoutSlash } from './gitRepository.ts';
 import { runGit, runGitOnManyPaths, throwIfFailed, type GitPurpose } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 const FAILURE = 'Failed to discard the selected changes.';
 
 interface DiscardOptions {
+  /** Of the selected files that were only taken out of the index. */
+  takenOutPaths?: string[];
   /** With "unstaged", what is staged stays, and the files go back to that. */
   scope?: GitDiffScope;
   /** What the user has agreed to end with it. */
@@ -44,15 +47,15 @@ export function discardGitChanges(
 async function discard(
   workspaceRoot: string,
   relativePaths: string[],
-  { scope, ending, hasMore = false }: DiscardOptions,
+  { takenOutPaths = [], scope, ending, hasMore = false }: DiscardOptions,
 ): Promise<GitChangesSnapshot> {
   const changes = await getGitChanges(workspaceRoot, { hasCounts: false });
   if (!changes.isRepository) throw new Error(NO_REPOSITORY);
-  const requested = new Set(relativePaths);
+  const [requested, takenOut] = [new Set(relativePaths), new Set(takenOutPaths)];
   const nested = nestedRepositories(changes.entries);
   const selected = changes.entries.filter(
     entry =>
-      requested.has(entry.relativePath) &&
+      (entry.isTakenOut ? takenOut : requested).has(entry.relativePath) &&
       !nested.has(entry.relativePath) &&
       (scope !== 'unstaged' || entry.unstaged),
   );
@@ -63,19 +66,17 @@ async function discard(
   const toGitPath = (path: string) => joinGitPath(prefix, path);
   const tracked = selected.filter(entry => !isUntracked(entry));
   const keepingIndex = new Set(scope === 'unstaged' ? tracked.flatMap(pathsWithStagedVersion) : []);
-  const selectedPaths = new Set(selected.map(({ relativePath }) => relativePath));
-  const restored = await choosePathsToRestore(
+  const { restored, onlyInIndex } = await choosePathsToRestore(
     workspaceRoot,
-    tracked,
+    selected,
     changes.entries,
-    selectedPaths,
     keepingIndex,
   );
   const fromCommit = [...restored].filter(path => !keepingIndex.has(path)).map(toGitPath);
   const isEnding = ending !== undefined && ending === changes.operation;
   if (isEnding) await checkNothingElseEnds(root, ending, new Set(fromCommit));
 
-  const records = (await IndexRecords.ofTree(root)).only(fromCommit);
+  const records = (await IndexRecords.ofTree(root)).only([...fromCommit, ...onlyInIndex.map(toGitPath)]);
   const isNew = (path: string) => records.isInTree(toGitPath(path)) === false;
   const existing = [...restored].filter(path => !isNew(path));
   await checkFilters(root, existing.map(toGitPath), new Set([...keepingIndex].map(toGitPath)));
@@ -86,7 +87,9 @@ async function discard(
   const added = tracked
     .filter(entry => isNew(entry.relativePath) && entry.workTreeStatus !== 'D')
     .map(entry => entry.relativePath);
-  const untracked = [...selectedPaths].filter(path => !restored.has(path));
+  const untracked = selected
+    .filter(entry => isUntracked(entry) && !restored.has(entry.relativePath))
+    .map(entry => entry.relativePath);
   await Promise.all([...added, ...untracked].map(path => deleteFile(workspaceRoot, path)));
   for (const folder of new Set(added.map(path => dirname(path)))) await deleteEmpty(workspaceRoot, folder);
   await checkOutSubmodules(workspaceRoot, root, prefix, existing);
@@ -127,12 +130,7 @@ async function checkNothingElseEnds(root: string, ending: GitOperation, discarde
  */
 async function checkFilters(root: string, gitPaths: string[], keepingIndex: Set<string>) {
   if (gitPaths.length === 0) return;
-  const input = listOfPaths(gitPaths);
-  const attributes = await runGit(root, ['check-attr', '-z', '--stdin', 'filter'], 'look', { input });
-  throwIfFailed(attributes, FAILURE);
-  const filtered = [...attributes.stdout.matchAll(/([^\0\n]+)\0filter\0([^\0]*)\0/g)]
-    .filter(([, , filter]) => filter !== 'unspecified' && filter !== 'unset')
-    .map(([, path]) => path!);
+  const filtered = [...(await filtersOf(root, gitPaths)).keys()];
   if (filtered.length === 0) return;
   const lines = (texts: string[]) => Buffer.from(texts.map(text => `${text}\n`).join(''));
   const versions = filtered.map(path => `${keepingIndex.has(path) ? '' : 'HEAD'}:${path}`);
@@ -177,28 +175,39 @@ async function checkOutSubmodules(workspaceRoot: string, root: string, prefix: s
 
 /**
  * Restoring a path also removes what has taken its place since: a folder where a file was, or the other way round,
- * and a new file with the name that another one had before it was renamed.
+ * and a new file with the name that another one had before it was renamed. A file that was only taken out of git lies there
+ * still, perhaps with all that was written to it since; then just the index goes back.
  */
 async function choosePathsToRestore(
   workspaceRoot: string,
-  tracked: GitChangeEntry[],
+  selected: GitChangeEntry[],
   entries: GitChangeEntry[],
-  selected: Set<string>,
   keepingIndex: Set<string>,
-): Promise<Set<string>> {
-  const others = entries.map(entry => entry.relativePath).filter(path => !selected.has(path));
+): Promise<{ restored: Set<string>; onlyInIndex: string[] }> {
+  const tracked = selected.filter(entry => !isUntracked(entry));
+  const chosen = new Set(selected);
+  const others = entries.filter(entry => !chosen.has(entry)).map(entry => entry.relativePath);
   const other = new Map(others.map(each => [withoutSlash(each), each]));
   const otherByParent = new Map(others.flatMap(path => parentsOf(path).map(parent => [parent, path])));
+  // What is deleted in the index alone says nothing of the file.
+  const isOnlyInIndex = (entry: GitChangeEntry) => entry.indexStatus === 'D' && entry.workTreeStatus === ' ';
+  const files = new Set(selected.filter(entry => !isOnlyInIndex(entry)).map(entry => entry.relativePath));
   /** What is not selected, but would be discarded too. */
   const findVictim = async (path: string, isGone: boolean) =>
     [path, ...parentsOf(path)].map(each => other.get(each)).find(Boolean) ??
     otherByParent.get(path) ??
     // Ignored files are in no list of git's.
-    (isGone ? findUnselectedInPlaceOf(workspaceRoot, path, selected) : undefined);
+    (isGone ? findUnselectedInPlaceOf(workspaceRoot, path, files) : undefined);
 
   const restored = new Set<string>();
-  for (const { relativePath, indexStatus, workTreeStatus } of tracked) {
+  const onlyInIndex: string[] = [];
+  for (const entry of tracked) {
+    const { relativePath, indexStatus, workTreeStatus } = entry;
     const victim = await findVictim(relativePath, /[DT]/.test(indexStatus + workTreeStatus));
+    if (victim === relativePath) {
+      onlyInIndex.push(relativePath);
+      continue;
+    }
     if (victim) {
       const reason = victim.endsWith('/')
         ? 'a repository of its own. Move that one away first.'
@@ -211,9 +220,12 @@ async function choosePathsToRestore(
   }
   for (const { relativePath, previousPath, indexStatus, workTreeStatus } of tracked) {
     const isRename = (indexStatus === 'R' && !keepingIndex.has(relativePath)) || workTreeStatus === 'R';
-    if (isRename && previousPath && !(await findVictim(previousPath, true))) restored.add(previousPath);
+    if (!isRename || !previousPath) continue;
+    const victim = await findVictim(previousPath, true);
+    if (!victim) restored.add(previousPath);
+    else if (victim === previousPath) onlyInIndex.push(previousPath);
   }
-  return restored;
+  return { restored, onlyInIndex };
 }
 
 /** The first thing on disk that isn't selected and stands where the path would be restored. */
@@ -267,16 +279,6 @@ async function deleteEmpty(workspaceRoot: string, folder: string) {
       return;
     }
   }
-}
-
-/** The folders that a path lies in, the outermost first. */
-function parentsOf(path: string): string[] {
-  const names = withoutSlash(path).split('/');
-  return names.slice(1).map((_, index) => names.slice(0, index + 1).join('/'));
-}
-
-function withoutSlash(path: string): string {
-  return path.replace(/\/$/, '');
 }
 
 function ignoreMissing(error: unknown): undefined {

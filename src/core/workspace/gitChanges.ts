@@ -177,7 +177,14 @@ function parseGitStatus(
       unstagedStats: statsForPath(unstagedStats, relativePath, previousPath),
     });
   }
-  return entries.sort((left, right) => compareNames(left.relativePath, right.relativePath));
+  entries.sort((left, right) => compareNames(left.relativePath, right.relativePath));
+  // Git lists untracked files last.
+  for (const [index, entry] of entries.entries()) {
+    if (index === 0 || entries[index - 1]!.relativePath !== entry.relativePath) continue;
+    entry.isTakenOut = true;
+    entry.stagedStats = { additions: 0, deletions: 0 };
+  }
+  return entries;
 }
 
 /**

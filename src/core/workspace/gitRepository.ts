@@ -75,3 +75,14 @@ export function workspaceRelativeGitPath(path: string, prefix: string): string |
 export function normalizeRelativePath(workspaceRoot: string, relativePath: string): string {
   return toPosix(relative(resolve(workspaceRoot), resolveWorkspacePath(workspaceRoot, relativePath)));
 }
+
+/** The folders that a path lies in, the outermost first. */
+export function parentsOf(path: string): string[] {
+  const names = withoutSlash(path).split('/');
+  return names.slice(1).map((_, index) => names.slice(0, index + 1).join('/'));
+}
+
+/** Git ends the paths of folders with one. */
+export function withoutSlash(path: string): string {
+  return path.replace(/\/$/, '');
+}

@@ -144,22 +144,24 @@ export function answerWorkspaceRequests(
       if (input.action !== 'stage' && input.action !== 'unstage') {
         throw new Error('Invalid Git index action.');
       }
-      return updateGitIndex(rootOf(input), input.action, selectedFilesOf(input), {
+      return updateGitIndex(rootOf(input), input.action, selectedFilesOf(input.relativePaths), {
         hasMore: input.hasMore === true,
       });
     },
     'desktop:discard-git-changes': async input => {
       const workspaceRoot = rootOf(input);
-      const relativePaths = selectedFilesOf(input);
+      const relativePaths = selectedFilesOf(input.relativePaths);
+      const takenOutPaths = selectedFilesOf(input.takenOutPaths ?? []);
       try {
         return await discardGitChanges(workspaceRoot, relativePaths, {
+          takenOutPaths,
           scope: input.scope === 'unstaged' ? 'unstaged' : 'uncommitted',
           ending: input.ending,
           hasMore: input.hasMore === true,
         });
       } finally {
         // It may have failed halfway.
-        for (const path of relativePaths) rememberDesktopDirty(workspaceRoot, path);
+        for (const path of [...relativePaths, ...takenOutPaths]) rememberDesktopDirty(workspaceRoot, path);
         // A rebase that ends brings back the files of its branch.
         if (input.ending) manyFilesChanged(workspaceRoot);
       }
@@ -196,9 +198,9 @@ function rootOf({ workspaceRoot }: { workspaceRoot?: unknown }): string {
   return workspaceRoot;
 }
 
-function selectedFilesOf({ relativePaths }: { relativePaths?: unknown }): string[] {
-  if (!Array.isArray(relativePaths) || relativePaths.length > MAX_SELECTED_FILES) {
+function selectedFilesOf(paths: unknown): string[] {
+  if (!Array.isArray(paths) || paths.length > MAX_SELECTED_FILES) {
     throw new Error('Invalid file selection.');
   }
-  return relativePaths.filter(path => typeof path === 'string');
+  return paths.filter(path => typeof path === 'string');
 }

@@ -11,11 +11,12 @@ import './ChangeTree.css';
 
 const ROW_HEIGHT = 28;
 /** A repository that has taken a folder's place is listed beside what is gone of it. */
-const keyOf = ({ kind, path }: Pick<ChangeTreeRow, 'kind' | 'path'>) => `${kind}:${path}`;
+const keyOf = (row: ChangeTreeRow) => (row.kind === 'file' ? keyOfFile(row.file.key) : `folder:${row.path}`);
+const keyOfFile = (key: string) => `file:${key}`;
 
 interface ChangeTreeProps {
   files: readonly ReviewedFile[];
-  selectedPath: string | null;
+  selectedKey: string | null;
   /** They stay closed while the tree is hidden. */
   closedFolders: ReadonlySet<string>;
   onCloseFolders(paths: ReadonlySet<string>): void;
@@ -25,7 +26,7 @@ interface ChangeTreeProps {
 
 /** The changed files in their folders. */
 export const ChangeTree = memo(function ChangeTree(props: ChangeTreeProps) {
-  const { files, selectedPath, closedFolders, onCloseFolders, disabled, actions } = props;
+  const { files, selectedKey, closedFolders, onCloseFolders, disabled, actions } = props;
   const root = useMemo(() => buildChangeTree(files), [files]);
   const rows = useMemo(() => changeTreeRows(root, closedFolders), [root, closedFolders]);
   const toggle = (path: string) => {
@@ -40,7 +41,7 @@ export const ChangeTree = memo(function ChangeTree(props: ChangeTreeProps) {
         rows={rows}
         keyOf={row => keyOf(row)}
         rowHeight={ROW_HEIGHT}
-        selectedKey={keyOf({ kind: 'file', path: selectedPath ?? '' })}
+        selectedKey={keyOfFile(selectedKey ?? '')}
         onToggle={({ path }) => toggle(path)}
       >
         {(row, isTabStop) =>
@@ -49,7 +50,7 @@ export const ChangeTree = memo(function ChangeTree(props: ChangeTreeProps) {
           ) : (
             <ChangeTreeFile
               row={row}
-              isSelected={row.path === selectedPath}
+              isSelected={row.file.key === selectedKey}
               isTabStop={isTabStop}
               disabled={disabled}
               actions={actions}
@@ -118,7 +119,7 @@ const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) 
       aria-selected={isSelected}
       onPointerEnter={onReach}
       onFocus={onReach}
-      onClick={() => actions.onSelect(path)}
+      onClick={() => actions.onSelect(file.key)}
       onDoubleClick={() => actions.onOpen(path)}
       onKeyDown={clickByKey}
     >

@@ -145,7 +145,7 @@ test('what failed stays to be read while the files are read again', async () => 
   expect(review.get()).toMatchObject({ error: 'index file corrupt', snapshot: { isRepository: true } });
   void review.load();
   await answer('getGitChanges', snapshot({ a: ' M' }));
-  expect(review.get()).toMatchObject({ error: '', selectedPath: 'a' });
+  expect(review.get()).toMatchObject({ error: '', selectedKey: 'a' });
 });
 
 test('what failed is forgotten once it is no longer true', async () => {
@@ -184,10 +184,10 @@ test('shows the changes of the file chosen last, and keeps them while they are r
   review.select(null);
   void review.load();
   await answer('getGitChanges', snapshot({ a: ' M', b: ' M' }));
-  expect(review.get()).toMatchObject({ selectedPath: null, fileDiff: null });
+  expect(review.get()).toMatchObject({ selectedKey: null, fileDiff: null });
   review.setScope('staged');
   review.setScope('unstaged');
-  expect(review.get().selectedPath).toBe('a');
+  expect(review.get().selectedKey).toBe('a');
 });
 
 test('what went wrong stays in view until there is something else to read', async () => {

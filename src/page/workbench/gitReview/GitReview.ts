@@ -1,6 +1,7 @@
 import type { OrvanteelDesktop, OrvanteelWindow } from '../../../protocol/desktopApi.ts';
 import {
   isConflict,
+  keyOfEntry,
   nestedRepositories,
   operationEndedBy,
   stagedEntries,
@@ -37,8 +38,8 @@ export interface GitReviewState {
   /** Null until the repository has been read. */
   snapshot: GitChangesSnapshot | null;
   scope: GitDiffScope;
-  /** The file whose changes are shown. */
-  selectedPath: string | null;
+  /** Of the entry whose changes are shown. */
+  selectedKey: string | null;
   /** Its changes, null while they are read. */
   fileDiff: GitFileDiff | null;
   recentBranches: readonly string[];
@@ -127,7 +128,7 @@ export class GitReview extends Store<GitReviewState> {
     super({
       snapshot: null,
       scope: 'uncommitted',
-      selectedPath: null,
+      selectedKey: null,
       fileDiff: null,
       recentBranches: [],
       busy: new Set(),
@@ -214,16 +215,17 @@ export class GitReview extends Store<GitReviewState> {
   }
 
   #keepSelection() {
-    const { snapshot, scope, selectedPath } = this.get();
-    if (selectedPath === null && this.#isClosedByHand) return;
+    const { snapshot, scope, selectedKey } = this.get();
+    if (selectedKey === null && this.#isClosedByHand) return;
     const listed = snapshot?.entries.filter(entry => isInScope(entry, scope)) ?? [];
-    if (listed.some(({ relativePath }) => relativePath === selectedPath)) return;
-    this.set({ selectedPath: listed[0]?.relativePath ?? null });
+    if (listed.some(entry => keyOfEntry(entry) === selectedKey)) return;
+    this.set({ selectedKey: listed[0] ? keyOfEntry(listed[0]) : null });
   }
 
   async #loadDiff() {
-    const { snapshot, scope, selectedPath } = this.get();
-    if (!snapshot?.isRepository || selectedPath === null) {
+    const { snapshot, scope, selectedKey } = this.get();
+    const entry = snapshot?.entries.find(each => keyOfEntry(each) === selectedKey);
+    if (!entry) {
       this.#diffRequests.cancel();
       this.#diffKey = '';
       this.set({ fileDiff: null });
@@ -231,15 +233,16 @@ export class GitReview extends Store<GitReviewState> {
     }
     const isLatest = this.#diffRequests.begin();
     // While the agent works, files change all the time. What somebody is reading stays until there is something newer.
-    const key = `${scope}:${selectedPath}`;
+    const key = `${scope}:${selectedKey}`;
     if (key !== this.#diffKey) this.set({ fileDiff: null });
     this.#diffKey = key;
     if (this.#isReadingError) this.#clearError();
     try {
       const diff = await this.#services.desktop.getGitFileDiff({
         workspaceRoot: this.#workspaceRoot,
-        relativePath: selectedPath,
-        scope,
+        relativePath: entry.relativePath,
+        // Together with its other entry, it would count as deleted.
+        scope: entry.isTakenOut ? 'unstaged' : scope,
       });
       if (isLatest()) this.set({ fileDiff: shareUnchanged(this.get().fileDiff, diff) });
     } catch (error) {
@@ -254,19 +257,19 @@ export class GitReview extends Store<GitReviewState> {
   readonly setScope = (scope: GitDiffScope) => {
     if (scope === this.get().scope) return;
     this.#isClosedByHand = false;
-    this.set({ scope, selectedPath: null });
+    this.set({ scope, selectedKey: null });
     this.#keepSelection();
     // Without a file nothing is read, so what went wrong still holds.
-    if (this.get().selectedPath !== null) this.#clearError();
+    if (this.get().selectedKey !== null) this.#clearError();
     void this.#loadDiff();
   };
 
   /** Null closes the file that is shown. */
-  readonly select = (selectedPath: string | null) => {
-    this.#isClosedByHand = selectedPath === null;
-    if (selectedPath === this.get().selectedPath) return;
-    this.set({ selectedPath });
-    if (selectedPath !== null) this.#clearError();
+  readonly select = (selectedKey: string | null) => {
+    this.#isClosedByHand = selectedKey === null;
+    if (selectedKey === this.get().selectedKey) return;
+    this.set({ selectedKey });
+    if (selectedKey !== null) this.#clearError();
     void this.#loadDiff();
   };
 
@@ -291,7 +294,9 @@ export class GitReview extends Store<GitReviewState> {
   readonly updateIndex = (action: GitIndexAction, paths: string[]) => {
     if (paths.length === 0 || this.get().busy.has('indexing')) return;
     this.#indexAction = this.#act('indexing', `Failed to ${action} files.`, () =>
-      this.#changeFiles(paths, (desktop, part) => desktop.updateGitIndex({ ...part, action })),
+      this.#changeFiles(paths, (desktop, relativePaths, rest) =>
+        desktop.updateGitIndex({ ...rest, relativePaths, action }),
+      ),
     );
   };
 
@@ -317,14 +322,20 @@ export class GitReview extends Store<GitReviewState> {
     const { discarding } = this.get();
     if (!discarding) return;
     const { entries, scope, ending } = discarding;
-    const paths = entries.map(({ relativePath }) => relativePath);
+    const paths = pathsOf(entries);
     const failure =
       paths.length === 1
         ? `Failed to discard changes to ${paths[0]}.`
         : 'Failed to discard the selected changes.';
     await this.#act('discarding', failure, async () => {
-      await this.#changeFiles(paths, (desktop, part) =>
-        desktop.discardGitChanges({ ...part, scope, ...(!part.hasMore && ending && { ending }) }),
+      await this.#changeFiles(entries, (desktop, part, rest) =>
+        desktop.discardGitChanges({
+          ...rest,
+          relativePaths: pathsOf(part.filter(entry => !entry.isTakenOut)),
+          takenOutPaths: pathsOf(part.filter(entry => entry.isTakenOut)),
+          scope,
+          ...(!rest.hasMore && ending && { ending }),
+        }),
       );
       this.#host.onFilesDiscarded([...paths, ...entries.flatMap(({ previousPath }) => previousPath ?? [])]);
       this.set({ discarding: null });
@@ -431,23 +442,20 @@ export class GitReview extends Store<GitReviewState> {
     return answer;
   }
 
-  async #changeFiles(
-    paths: string[],
+  async #changeFiles<File>(
+    files: File[],
     request: (
       desktop: GitReviewServices['desktop'],
-      part: { workspaceRoot: string; relativePaths: string[]; hasMore: boolean },
+      part: File[],
+      rest: { workspaceRoot: string; hasMore: boolean },
     ) => Promise<GitChangesSnapshot>,
   ) {
     await this.#change(async desktop => {
       for (let start = 0; ; start += MOST_PATHS) {
         const end = start + MOST_PATHS;
-        const hasMore = end < paths.length;
-        const relativePaths = paths.slice(start, end);
-        const changes = await request(desktop, {
-          workspaceRoot: this.#workspaceRoot,
-          relativePaths,
-          hasMore,
-        });
+        const hasMore = end < files.length;
+        const rest = { workspaceRoot: this.#workspaceRoot, hasMore };
+        const changes = await request(desktop, files.slice(start, end), rest);
         if (!hasMore) return changes;
       }
     });
@@ -487,6 +495,8 @@ export class GitReview extends Store<GitReviewState> {
     this.set({ busy });
   }
 }
+
+const pathsOf = (entries: GitChangeEntry[]) => entries.map(({ relativePath }) => relativePath);
 
 class SyncError extends Error {
   readonly changes: GitChangesSnapshot | undefined;

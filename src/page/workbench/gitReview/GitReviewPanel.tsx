@@ -119,7 +119,7 @@ interface ReviewProps extends GitReviewPanelProps {
 
 function Review(props: ReviewProps) {
   const { review, state, snapshot, onOpenFile } = props;
-  const { scope, selectedPath, fileDiff, busy, discarding } = state;
+  const { scope, selectedKey, fileDiff, busy, discarding } = state;
   const [filter, setFilter] = useState('');
   const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(() => new Set());
   const [areFilesVisible, setFilesVisible] = useState(
@@ -136,7 +136,7 @@ function Review(props: ReviewProps) {
   const haveFilesButtons = useDeferredValue(true, false);
   const emptyText =
     files.length === 0 ? `No ${scope} changes.` : found.length === 0 ? 'No matching files.' : '';
-  const selected = found.find(({ path }) => path === selectedPath);
+  const selected = found.find(({ key }) => key === selectedKey);
   // Resolved to one's own side, a merge changes no file and still has to be committed.
   const isMerge = snapshot.operation === 'merge';
   const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
@@ -151,11 +151,11 @@ function Review(props: ReviewProps) {
 
   const openFile = useLatest(onOpenFile);
   const select = useCallback(
-    (path: string | null) => {
-      const { selectedPath, fileDiff } = review.get();
-      if (path === null) showTopOf(selectedPath);
-      else reveal(path, { isRead: path === selectedPath && fileDiff !== null });
-      review.select(path);
+    (key: string | null) => {
+      const { selectedKey, fileDiff } = review.get();
+      if (key === null) showTopOf(selectedKey);
+      else reveal(key, { isRead: key === selectedKey && fileDiff !== null });
+      review.select(key);
     },
     [review, reveal, showTopOf],
   );
@@ -195,7 +195,7 @@ function Review(props: ReviewProps) {
             {emptyText && <p className="review-empty">{emptyText}</p>}
             <WindowedRows
               rows={found}
-              keyOf={({ path }) => path}
+              keyOf={({ key }) => key}
               heightOf={() => HEADER_HEIGHT}
               kept={selected}
             >
@@ -241,7 +241,7 @@ function Review(props: ReviewProps) {
             ) : (
               <ChangeTree
                 files={filesOfTree}
-                selectedPath={selectedPath}
+                selectedKey={selectedKey}
                 closedFolders={closedFolders}
                 onCloseFolders={setClosedFolders}
                 disabled={isBusyWithFiles}
@@ -342,21 +342,21 @@ function useReveal(fileDiff: GitReviewState['fileDiff']) {
   const columnRef = useRef<HTMLDivElement>(null);
   /** Until its changes are there, the column may be too short to have it at the top. */
   const waiting = useRef<string | null>(null);
-  const sectionOf = (path: string) => columnRef.current?.querySelector(`[data-path="${CSS.escape(path)}"]`);
-  const scrollTo = useCallback((path: string) => {
-    sectionOf(path)?.scrollIntoView({ behavior: 'smooth', block: 'start' });
+  const sectionOf = (key: string) => columnRef.current?.querySelector(`[data-key="${CSS.escape(key)}"]`);
+  const scrollTo = useCallback((key: string) => {
+    sectionOf(key)?.scrollIntoView({ behavior: 'smooth', block: 'start' });
   }, []);
   /** Before it closes: whoever has read far down stays with the file. */
-  const showTopOf = useCallback((path: string | null) => {
-    const section = path !== null && sectionOf(path);
+  const showTopOf = useCallback((key: string | null) => {
+    const section = key !== null && sectionOf(key);
     if (!section) return;
     const hidden = columnRef.current!.getBoundingClientRect().top - section.getBoundingClientRect().top;
     if (hidden > 0) columnRef.current!.scrollTop -= hidden;
   }, []);
   const reveal = useCallback(
-    (path: string, { isRead }: { isRead: boolean }) => {
-      waiting.current = isRead ? null : path;
-      requestAnimationFrame(() => scrollTo(path));
+    (key: string, { isRead }: { isRead: boolean }) => {
+      waiting.current = isRead ? null : key;
+      requestAnimationFrame(() => scrollTo(key));
     },
     [scrollTo],
   );

@@ -14,7 +14,7 @@ import './ReviewFile.css';
 
 /** What can be done with a file wherever it is listed. */
 export interface FileActions {
-  onSelect(path: string | null): void;
+  onSelect(key: string | null): void;
   onOpen(path: string): void;
   onDiscard(file: ReviewedFile): void;
   onUpdateIndex(file: ReviewedFile): void;
@@ -38,7 +38,12 @@ export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
   const { path } = file;
   const { previousPath } = file.entry;
   return (
-    <section className="review-file" aria-label={path} data-path={path} data-open={isSelected || undefined}>
+    <section
+      className="review-file"
+      aria-label={path}
+      data-key={file.key}
+      data-open={isSelected || undefined}
+    >
       <header>
         <button
           type="button"
@@ -46,7 +51,7 @@ export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
           title={titleOf(file)}
           aria-label={path}
           aria-expanded={isSelected}
-          onClick={() => actions.onSelect(isSelected ? null : path)}
+          onClick={() => actions.onSelect(isSelected ? null : file.key)}
         >
           <Icon of={isSelected ? ChevronDown : ChevronRight} size={14} />
           <FileTypeIcon name={fileNameOf(path)} />

@@ -1,6 +1,7 @@
 import {
   isConflict,
   isUntracked,
+  keyOfEntry,
   type GitChangeEntry,
   type GitDiffScope,
   type GitIndexAction,
@@ -18,6 +19,8 @@ export const SCOPE_LABELS: Record<GitDiffScope, string> = {
 
 /** A changed file as the review of one scope shows it. */
 export interface ReviewedFile {
+  /** Names its row. */
+  key: string;
   path: string;
   stats: GitLineStats;
   isConflict: boolean;
@@ -51,6 +54,7 @@ function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope): ReviewedFile 
   const hasConflict = isConflict(entry);
   const indexAction = scope === 'staged' || !entry.unstaged ? 'unstage' : 'stage';
   return {
+    key: keyOfEntry(entry),
     path,
     stats,
     isConflict: hasConflict,

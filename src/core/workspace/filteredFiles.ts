@@ -1,0 +1,60 @@
+import { lstat, mkdtemp, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join, sep } from 'node:path';
+import { listOfPaths } from './gitIndex.ts';
+import { runGit, throwIfFailed, type GitRunResult } from './runGit.ts';
+
+const FAILURE = 'Git can’t tell what its filters do.';
+/** For large files and for secret ones: these give back every byte that they were given. */
+const LOSSLESS = /^(git-lfs|"git-crypt"|git-crypt) /;
+
+/** The names of their filters, for those of the paths that have one. */
+export async function filtersOf(root: string, gitPaths: string[]): Promise<Map<string, string>> {
+  const input = listOfPaths(gitPaths);
+  const attributes = await runGit(root, ['check-attr', '-z', '--stdin', 'filter'], 'look', { input });
+  throwIfFailed(attributes, FAILURE);
+  const found = [...attributes.stdout.matchAll(/([^\0\n]+)\0filter\0([^\0]*)\0/g)]
+    .map(([, path, filter]) => [path!, filter!] as const)
+    .filter(([, filter]) => filter !== 'unspecified' && filter !== 'unset');
+  return new Map(found);
+}
+
+/**
+ * A filter can keep parts of a file out of git, such as the outputs of a notebook. Answers the first file that isn't what git
+ * would write in its place. `git` runs a command on the files in the folder.
+ */
+export async function findKeptOutOfGit(
+  folder: string,
+  git: (args: string[], input?: Buffer) => Promise<GitRunResult>,
+): Promise<string | undefined> {
+  const settings = await git(['config', '-z', '--get-regexp', '^filter\\..*\\.(clean|process)$']);
+  const filters = new Set(
+    settings.stdout.split('\0').flatMap(setting => {
+      const [, name, command] = /^filter\.(.*)\.\w+\n(.*)$/s.exec(setting) ?? [];
+      return name !== undefined && command && !LOSSLESS.test(command) ? name : [];
+    }),
+  );
+  if (filters.size === 0) return undefined;
+  const listing = await git(['ls-files', '-z']);
+  throwIfFailed(listing, FAILURE);
+  const filterByPath = await filtersOf(folder, listing.stdout.split('\0').filter(Boolean));
+  const filtered = [...filterByPath].filter(([, filter]) => filters.has(filter)).map(([path]) => path);
+  if (filtered.length === 0) return undefined;
+  const copies = await mkdtemp(join(tmpdir(), 'orvanteel-git-'));
+  try {
+    const args = ['checkout-index', '-z', '--stdin', `--prefix=${copies}${sep}`];
+    throwIfFailed(await git(args, listOfPaths(filtered)), FAILURE);
+    for (const path of filtered) if (!(await isSame(join(folder, path), join(copies, path)))) return path;
+    return undefined;
+  } finally {
+    await rm(copies, { recursive: true, force: true });
+  }
+}
+
+/** True also for what isn't there, as in a sparse checkout. */
+async function isSame(file: string, copy: string): Promise<boolean> {
+  const status = await lstat(file).catch(() => null);
+  if (!status?.isFile()) return true;
+  const copied = await lstat(copy).catch(() => null);
+  return copied?.size === status.size && (await readFile(file)).equals(await readFile(copy));
+}

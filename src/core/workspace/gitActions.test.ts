@@ -4,7 +4,7 @@ import { createServer, type AddressInfo, type Server } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
-import { commitGitChanges, syncGitBranch, updateGitIndex } from './gitActions.ts';
+import { commitGitChanges, switchGitBranch, syncGitBranch, updateGitIndex } from './gitActions.ts';
 import { getGitChanges } from './gitChanges.ts';
 import { getGitFileDiff } from './gitFileDiff.ts';
 
@@ -196,6 +196,24 @@ test('a commit of everything takes a new file outside of a sparse checkout, and 
   sh('git sparse-checkout set in; mkdir out; echo 2 > out/new.txt; echo 2 > in/a.txt');
   expect(await commitGitChanges(root, { message: 'x', stageAll: true })).toMatchObject({ ok: true });
   expect(sh('git ls-tree -r --name-only HEAD')).toBe('in/a.txt\nout/b.txt\nout/new.txt\n');
+});
+
+test.each([
+  ['a new file', 'echo mine > in/new', 'in/new'],
+  ['an ignored file', 'echo new > .git/info/exclude; echo mine > in/new', 'in/new'],
+  ['a folder', 'mkdir in/new; echo mine > in/new/file', 'in/new/file'],
+  ['a file in the place of its folder', 'echo mine > in/folder', 'in/folder'],
+])('nothing that comes takes the place of %s in a sparse checkout', async (_what, write, path) => {
+  const { root, sh } = await repositoryWith({ 'in/a': '1\n', 'out/b': '1\n' });
+  sh(`
+    git switch -qc theirs; mkdir in/folder; echo theirs | tee in/new > in/folder/b; git add .; git commit -qm Theirs
+    git switch -q main; git branch -qu theirs; git sparse-checkout set in; ${write}`);
+  const { error } = await syncGitBranch(root, 'pull');
+  expect(error).toContain(`“${path}” is not in Git`);
+  if (!sh('git status --short')) await expect(switchGitBranch(root, 'theirs')).rejects.toThrow(error);
+  expect(sh(`cat ${path}`)).toBe('mine\n');
+  sh(`rm -r ${path.slice(0, 'in/new'.length)}*`);
+  expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true, changes: { entries: [] } });
 });
 
 test('what is unstaged outside of a sparse checkout doesn’t count as deleted', async () => {

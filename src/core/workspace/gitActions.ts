@@ -10,6 +10,7 @@ import type {
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
+import { someAtOnce } from '../storage/someAtOnce.ts';
 import { BRANCH_NAME, findOperation, getGitChanges } from './gitChanges.ts';
 import {
   findRepositoryRoot,
@@ -20,6 +21,7 @@ import {
   normalizeRelativePath,
 } from './gitRepository.ts';
 import {
+  findIntended,
   findStagedRenames,
   findSubmodules,
   findSubmodulesToKeep,
@@ -35,6 +37,7 @@ import {
   wordsOf,
   type GitRunResult,
 } from './runGit.ts';
+import { findInTheWay, isSparse } from './sparseCheckout.ts';
 import { NO_PASSWORD } from './syncingGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
@@ -68,10 +71,12 @@ export async function switchGitBranch(
       'The last commits are on no branch and would be lost. Make one for them with “git switch -c <name>” in a terminal. Nothing was changed.',
     );
   }
-  // Ignored files don't count as changes, but a local one must not give way to one of the branch.
-  const result = await inFileOrder(root, () =>
-    runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch], 'change'),
-  );
+  const result = await inFileOrder(root, async () => {
+    const obstacle = await findInTheWay(root, `refs/heads/${branch}`);
+    if (obstacle) throw new Error(obstacle);
+    // Ignored files don't count as changes, but a local one must not give way to one of the branch.
+    return runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch], 'change');
+  });
   if (result.code !== 0) {
     // The hook runs when all is done, and git passes its failure on as its own.
     const head = await runGit(root, ['symbolic-ref', '--quiet', 'HEAD']);
@@ -194,14 +199,22 @@ export async function commitGitChanges(
     // What may be staged already: a hook can refuse the commit.
     const before = await runGit(root, ['write-tree', '--missing-ok'], 'change');
     if (before.code !== 0) return failed(wordsOf(before) || 'Failed to stage the changes.');
+    const tree = before.stdout.trim();
+    const intended = await findIntended(root, tree);
     const workspace = joinGitPath(await findWorkspacePrefix(workspaceRoot), '');
     // Else git refuses everything for one new file outside of a sparse checkout.
-    const sparse = await runGit(root, ['config', '--type=bool', '--get', 'core.sparseCheckout']);
-    const args = ['add', '--all', ...(sparse.stdout.trim() === 'true' ? ['--sparse'] : [])];
+    const sparse = (await isSparse(root)) ? ['--sparse'] : [];
+    const args = ['add', '--all', ...sparse];
     const added = await runGitOnPaths(root, args, [workspace], 'change', { signal });
     if (added.code !== 0) return failed(wordsOf(added) || 'Failed to stage the changes.');
-    const staged = await IndexRecords.ofTree(root, before.stdout.trim());
-    unstageAll = () => staged.putIntoIndex('Failed to unstage the changes.');
+    const staged = await IndexRecords.ofTree(root, tree);
+    unstageAll = async () => {
+      await staged.putIntoIndex('Failed to unstage the changes.');
+      const areThere = await someAtOnce(intended, path => isThere(root, path));
+      const marked = intended.filter((_, index) => areThere[index]);
+      const args = ['add', '--intent-to-add', '--force', ...sparse];
+      throwIfFailed(await runGitOnManyPaths(root, args, marked, 'change'), 'Failed to unstage the changes.');
+    };
   }
   const head = await readHead(root);
   const commit = await runGit(root, ['commit', '--message', text], 'change', { signal });
@@ -297,6 +310,10 @@ async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
 
 async function fastForward(root: string, signal?: AbortSignal): Promise<GitRunResult> {
   const target = (await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])).stdout.trim();
+  // Else nothing comes.
+  const isBehind = (await runGit(root, ['merge-base', '--is-ancestor', 'HEAD', target])).code === 0;
+  const obstacle = isBehind && (await findInTheWay(root, target));
+  if (obstacle) return { stdout: '', stderr: obstacle, code: 1, missing: false };
   const isThere = async () => (await readHead(root)) === target;
   const hook = new AbortController();
   let hasEnded = false;

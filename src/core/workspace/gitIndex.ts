@@ -108,6 +108,14 @@ export async function findStagedRenames(root: string): Promise<Map<string, strin
   return oldPaths;
 }
 
+/** The files of which the index only knows that they will be added; the tree must be what was written from it. */
+export async function findIntended(root: string, tree: string): Promise<string[]> {
+  const args = ['diff-index', '--cached', '--ita-visible-in-index', '--name-only', '-z', tree];
+  const result = await runGit(root, args);
+  throwIfFailed(result, 'Failed to read the Git index.');
+  return result.stdout.split('\0').filter(Boolean);
+}
+
 /** Repositories that are part of this one. */
 export async function findSubmodules(root: string): Promise<Set<string>> {
   const result = await runGit(root, ['ls-files', '--stage', '-z']);

@@ -13,7 +13,13 @@ import {
 } from './gitWorktrees.ts';
 
 test('makes a worktree on a new branch, and removes it only when nothing is lost', async () => {
-  const { home, root, sh } = await repositoryWith({ 'sub/a.txt': '1\n', 'build/tracked': '1\n' });
+  const { home, root, sh } = await repositoryWith({
+    'sub/a.txt': '1\n',
+    'build/tracked': '1\n',
+    'notes.nb': 'input\n',
+    '.gitattributes': '*.nb filter=outputs\n',
+  });
+  sh(`git config filter.outputs.clean 'grep -v output'`);
   const created = await createGeneratedGitWorktree(root, 'main');
   const { workspaceRoot, workspaceName, branch } = created;
   expect(workspaceRoot).toBe(join(home, '.orvanteel/desktop/worktrees', workspaceName));
@@ -41,6 +47,10 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
       `git update-index --${flag} sub/a.txt; echo mine >sub/a.txt`,
       `git update-index --no-${flag} sub/a.txt; git restore sub/a.txt`,
     ]),
+    // What tools have made around a repository can be made again, but not its commits.
+    ['git init -q sub/node_modules/x.own', 'rm -r sub/node_modules/x.own'],
+    ['git init -q --bare .venv/own', 'rm -r .venv/own'],
+    ['echo output >>notes.nb', 'git restore notes.nb'],
     ['git switch -q --detach', `git switch -q ${branch}`],
     ['git worktree lock .', 'git worktree unlock .'],
     // Git holds the file's change back until the merge is finished.

@@ -1,6 +1,9 @@
 import { randomUUID } from 'node:crypto';
+import type { Dirent } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
+import { someAtOnce } from '../storage/someAtOnce.ts';
+import { findKeptOutOfGit } from './filteredFiles.ts';
 import { GENERATED_FOLDERS } from './generatedFolders.ts';
 import { findOperation } from './gitChanges.ts';
 import { runGit } from './runGit.ts';
@@ -17,10 +20,12 @@ const SUBMODULE = '160000';
  */
 export async function findReasonToKeep(folder: string, gitFolder: string): Promise<string | undefined> {
   // Filters decide about it as well, so they have to run.
-  const run = (...args: string[]) =>
+  const git = (args: string[], input?: Buffer) =>
     runGit(folder, [`--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args], 'change', {
       maxOutput: MAX_LISTING,
+      input,
     });
+  const run = (...args: string[]) => git(args);
   const [status, index] = await Promise.all([
     // Git would also delete ignored files, but these can be settings, notes or results that exist nowhere else.
     run(
@@ -50,12 +55,15 @@ export async function findReasonToKeep(folder: string, gitFolder: string): Promi
   for (const record of status.stdout.split('\0').filter(Boolean)) {
     const path = record.slice(3);
     if (!record.startsWith('!! ') || !(await isRemade(folder, path, isWhollyIgnored))) return onlyHere(path);
+    const repository = path.endsWith('/') && (await findRepositoryIn(folder, path.slice(0, -1)));
+    if (repository) return `“${repository}” in it is a repository of its own.`;
   }
   for (const path of pathsThatStatusLeavesOut(index.stdout)) {
     if (await holdsAnything(join(folder, path))) return onlyHere(path);
   }
   if (await holdsAnything(join(gitFolder, 'modules'))) return 'it has submodules.';
-  return undefined;
+  const keptOut = await findKeptOutOfGit(folder, git);
+  return keptOut && `“${keptOut}” in it holds more than Git has of it.`;
 }
 
 const onlyHere = (path: string) => `“${path}” in it is not committed.`;
@@ -78,6 +86,23 @@ async function isRemade(
     if (REMADE_FOLDERS.has(names[count - 1]!) && (await isWhollyIgnored(parent))) return true;
   }
   return false;
+}
+
+/** Its history may exist nowhere else, whatever tools have made around it. */
+async function findRepositoryIn(folder: string, path: string): Promise<string | undefined> {
+  for (let paths = [path]; paths.length > 0;) {
+    const listings = await someAtOnce(paths, each => readdir(join(folder, each), { withFileTypes: true }));
+    const isRepository = (entries: Dirent[]) => {
+      const names = entries.map(({ name }) => name);
+      return names.includes('.git') || ['HEAD', 'objects', 'refs'].every(name => names.includes(name));
+    };
+    const found = listings.findIndex(isRepository);
+    if (found >= 0) return paths[found];
+    paths = listings.flatMap((entries, index) =>
+      entries.filter(entry => entry.isDirectory()).map(({ name }) => `${paths[index]}/${name}`),
+    );
+  }
+  return undefined;
 }
 
 /** Files whose changes the user has told git to overlook, and submodules, whose commits may exist nowhere else. */

@@ -46,7 +46,10 @@ const FILES = [
   'build/.env',
   'docs/.env',
   'nested/own.txt',
+  'notes.nb',
 ];
+/** Left out of git, as folders that tools make. */
+const OWN_REPOSITORIES = ['node_modules/own', 'target/own'];
 const MOST_WORKTREES = 5;
 
 /**
@@ -109,12 +112,15 @@ class User {
   async begin() {
     this.#env = { ...process.env, ...(await environmentOfHome(this.#home)) };
     await this.#launch();
-    await openProject(this.app!, 'harbour', { 'a.txt': 'One\n', '.gitattributes': '*.txt merge=union\n' });
+    await openProject(this.app!, 'harbour', {
+      'a.txt': 'One\n',
+      '.gitattributes': '*.txt merge=union\n*.nb filter=outputs\n',
+    });
     this.#sh(
       this.#project,
       `mkdir docs build nested; echo Two >docs/b.txt; echo Three >build/kept.txt
-      printf '.env\nnode_modules/\n' >.gitignore
-      git init -q; git add .; git commit -qm Start; git branch other
+      printf '.env\nnode_modules/\ntarget/\n' >.gitignore
+      git init -q; git config filter.outputs.clean 'LC_ALL=C sed /OUTPUT/d'; git add .; git commit -qm Start; git branch other
       git -C nested init -q
       git clone -q --bare . ../origin.git; git clone -q ../origin.git ../colleague
       git remote add origin ../origin.git; git fetch -q; git branch -q --set-upstream-to origin/main`,
@@ -170,6 +176,9 @@ class User {
     ...repeated(1, ['delete conversation', () => this.#deleteConversation()] as const),
     ...repeated(2, ['write where a worktree was', () => this.#writeLate()] as const),
     ...repeated(1, ['hide changes', () => this.#hideChanges()] as const),
+    ...repeated(2, ['take out of Git', async () => this.#takeOut()] as const),
+    ...repeated(2, ['sparse checkout', async () => this.#checkOutSome()] as const),
+    ...repeated(2, ['own repository', () => this.#makeRepository()] as const),
     ...repeated(1, ['change the hook', () => this.#changeHook()] as const),
     ...repeated(1, ['restart', () => this.#restart()] as const),
   ];
@@ -180,7 +189,8 @@ class User {
     const path = join(folder, file);
     // Any bytes but the line's end, and a carriage return at some.
     const noise = Array.from({ length: this.#below(60) }, () => String.fromCharCode(this.#below(245) + 11));
-    const bytes = `«${++this.#written}» ${noise.join('')}${this.#chance(30) ? '\r' : ''}`;
+    const output = file.endsWith('.nb') && this.#chance(50) ? 'OUTPUT ' : '';
+    const bytes = `«${++this.#written}» ${output}${noise.join('')}${this.#chance(30) ? '\r' : ''}`;
     try {
       await mkdir(dirname(path), { recursive: true });
       await appendFile(path, Buffer.from(`${bytes}\n`, 'latin1'));
@@ -207,7 +217,7 @@ class User {
   }
 
   async #colleaguePushes() {
-    const file = this.#pick(FILES.filter(each => !each.startsWith('nested')));
+    const file = this.#pick(FILES.filter(each => !each.startsWith('nested') && !each.endsWith('.nb')));
     this.#sh(
       join(this.#home, 'colleague'),
       `git pull -q --no-rebase --no-edit || { git merge --abort; exit; }
@@ -216,14 +226,41 @@ class User {
     );
   }
 
-  /** Sometimes it waits for the user's commit. */
+  /** Sometimes it waits for the user's commit. To end that one would throw away what was staged since. */
   #merge() {
-    const ignored = FILES.filter(file => file.endsWith('.env')).map(file => join(this.#project, file));
-    const before = ignored.map(textOf).join('');
     const commit = this.#chance(40) ? '--no-commit --no-ff' : '--no-edit';
-    this.#sh(this.#project, `git pull -q --no-rebase ${commit} origin main || git merge --abort`);
-    // In the terminal, Git itself puts new files of others in the place of ignored ones.
-    this.#giveUp(before, ignored.map(textOf).join(''));
+    this.#inTerminal(
+      this.#project,
+      `git rev-parse -q --verify MERGE_HEAD || git pull -q --no-rebase ${commit} origin main || git merge --abort`,
+    );
+  }
+
+  /** There, Git itself puts new files of others in the place of ignored ones, and in a sparse checkout of any. */
+  #inTerminal(folder: string, script: string) {
+    const listing = this.#sh(folder, 'git -c core.quotePath=false ls-files --others');
+    const files = listing.split('\n').filter(Boolean);
+    const read = () => files.map(file => textOf(join(folder, file))).join('') + outputsIn(folder);
+    const before = read();
+    this.#sh(folder, script);
+    this.#giveUp(before, read());
+  }
+
+  /** The files stay where they are. */
+  #takeOut() {
+    this.#sh(this.#pickFolder(), `git rm -q --cached --force --sparse -- '${this.#pick(FILES)}'`);
+  }
+
+  #checkOutSome() {
+    const command = this.#pick(['set docs', 'set build', 'set --no-cone a.txt docs', 'disable']);
+    this.#inTerminal(this.#pickFolder(), `git sparse-checkout ${command}`);
+  }
+
+  async #makeRepository() {
+    const folder = join(this.#pickFolder(), this.#pick(OWN_REPOSITORIES));
+    await this.#write(folder, 'own.txt');
+    this.#sh(folder, 'git init -q; git add .; git commit -qm Mine');
+    // Then it is in the history only.
+    if (this.#chance(50)) await rm(join(folder, 'own.txt'), { force: true });
   }
 
   /** Something that still runs writes to the folder of a worktree that is gone. */
@@ -263,9 +300,9 @@ class User {
     const scope = this.#pick(['uncommitted', 'unstaged'] as const);
     const offered = scope === 'unstaged' ? entries.filter(entry => entry.unstaged) : entries;
     const selected = all ? offered : this.#some(offered);
-    for (const { relativePath, indexStatus } of selected) {
-      // A repository of its own is no change to be discarded.
-      if (relativePath.endsWith('/')) continue;
+    for (const { relativePath, indexStatus, workTreeStatus } of selected) {
+      // A repository of its own is no change to be discarded, and what is deleted in the index alone is no file.
+      if (relativePath.endsWith('/') || indexStatus + workTreeStatus === 'D ') continue;
       const inFile = textOf(join(workspaceRoot, relativePath));
       const inIndex = indexStatus === '?' ? '' : this.#staged(workspaceRoot, relativePath);
       if (scope === 'unstaged') this.#giveUp(inFile, inIndex);
@@ -276,7 +313,8 @@ class User {
     );
     await this.#ask('discardGitChanges', {
       workspaceRoot,
-      relativePaths: selected.map(entry => entry.relativePath),
+      relativePaths: selected.filter(entry => !entry.isTakenOut).map(entry => entry.relativePath),
+      takenOutPaths: selected.filter(entry => entry.isTakenOut).map(entry => entry.relativePath),
       scope,
       ending: all && scope === 'uncommitted' ? changes?.operation : undefined,
     });
@@ -292,11 +330,13 @@ class User {
     return this.#ask('syncGitBranch', { workspaceRoot: this.#project, action });
   }
 
-  #switchBranch() {
-    return this.#ask('switchGitBranch', {
+  async #switchBranch() {
+    const before = outputsIn(this.#project);
+    await this.#ask('switchGitBranch', {
       workspaceRoot: this.#project,
       branch: this.#pick(['main', 'other']),
     });
+    this.#giveUp(before, outputsIn(this.#project));
   }
 
   async #createWorktree() {
@@ -316,7 +356,11 @@ class User {
     conversation.isArchived = true;
     this.#log.push(`   ${conversation.folder}`);
     // Otherwise hardly any worktree would ever be removed.
-    if (this.#chance(70)) this.#sh(conversation.folder, 'git add --all --force; git commit -qm "All of it"');
+    if (this.#chance(70))
+      this.#sh(
+        conversation.folder,
+        'git add --all --force -- . ":!node_modules" ":!target"; git commit -qm "All of it"',
+      );
     const archived = await this.#ask('saveSessionUiState', {
       sessionId: conversation.id,
       patch: { archived: true },
@@ -422,8 +466,16 @@ class User {
 
   /** Files of all commits that a branch, a worktree or the stash leads to, and of every index. */
   async #objectsInUse(): Promise<string[]> {
+    const worktrees = existsSync(this.#worktrees) ? readdirSync(this.#worktrees) : [];
+    const folders = [this.#project, ...worktrees.map(name => join(this.#worktrees, name))];
+    const own = folders.flatMap(folder => OWN_REPOSITORIES.map(name => join(folder, name)));
+    const repositories = [this.#project, ...own.filter(folder => existsSync(join(folder, '.git')))];
+    return (await Promise.all(repositories.map(folder => this.#objectsOf(folder)))).flat();
+  }
+
+  async #objectsOf(repository: string): Promise<string[]> {
     const run = promisify(execFile);
-    const options = { cwd: this.#project, env: this.#env, maxBuffer: 1 << 30, encoding: 'latin1' as const };
+    const options = { cwd: repository, env: this.#env, maxBuffer: 1 << 30, encoding: 'latin1' as const };
     const listing = await run('git', ['rev-list', '--objects', '--all', '--indexed-objects'], options);
     const objects = listing.stdout.split('\n').flatMap(line => /^(\w+) .+/.exec(line)?.[1] ?? []);
     for (const object of objects) {
@@ -499,6 +551,12 @@ class User {
 
 function repeated<Item>(count: number, item: Item): Item[] {
   return Array.from({ length: count }, () => item);
+}
+
+/** The lines that a filter keeps out of Git. They are no change to it, so it replaces the file. */
+function outputsIn(folder: string): string {
+  const lines = textOf(join(folder, 'notes.nb')).split('\n');
+  return lines.flatMap(line => (line.includes('OUTPUT') ? `${line}\n` : [])).join('');
 }
 
 /** One character for each byte. */

@@ -168,7 +168,7 @@ class User {
     ...repeated(4, ['pull', () => this.#sync('pull')] as const),
     ...repeated(2, ['push', () => this.#sync('push')] as const),
     ...repeated(3, ['colleague pushes', () => this.#colleaguePushes()] as const),
-    ...repeated(2, ['merge', async () => this.#merge()] as const),
+    ...repeated(2, ['merge', () => this.#merge()] as const),
     ...repeated(2, ['switch branch', () => this.#switchBranch()] as const),
     ...repeated(3, ['new worktree', () => this.#createWorktree()] as const),
     ...repeated(6, ['archive', () => this.#archive()] as const),
@@ -177,7 +177,7 @@ class User {
     ...repeated(2, ['write where a worktree was', () => this.#writeLate()] as const),
     ...repeated(1, ['hide changes', () => this.#hideChanges()] as const),
     ...repeated(2, ['take out of Git', async () => this.#takeOut()] as const),
-    ...repeated(2, ['sparse checkout', async () => this.#checkOutSome()] as const),
+    ...repeated(2, ['sparse checkout', () => this.#checkOutSome()] as const),
     ...repeated(2, ['own repository', () => this.#makeRepository()] as const),
     ...repeated(1, ['change the hook', () => this.#changeHook()] as const),
     ...repeated(1, ['restart', () => this.#restart()] as const),
@@ -229,20 +229,18 @@ class User {
   /** Sometimes it waits for the user's commit. To end that one would throw away what was staged since. */
   #merge() {
     const commit = this.#chance(40) ? '--no-commit --no-ff' : '--no-edit';
-    this.#inTerminal(
+    return this.#inTerminal(
       this.#project,
       `git rev-parse -q --verify MERGE_HEAD || git pull -q --no-rebase ${commit} origin main || git merge --abort`,
     );
   }
 
-  /** There, Git itself puts new files of others in the place of ignored ones, and in a sparse checkout of any. */
-  #inTerminal(folder: string, script: string) {
-    const listing = this.#sh(folder, 'git -c core.quotePath=false ls-files --others');
-    const files = listing.split('\n').filter(Boolean);
-    const read = () => files.map(file => textOf(join(folder, file))).join('') + outputsIn(folder);
-    const before = read();
+  /** There, Git itself replaces ignored files, and in a sparse checkout others, too. */
+  async #inTerminal(folder: string, script: string) {
+    const before = this.#textsBelow(folder);
     this.#sh(folder, script);
-    this.#giveUp(before, read());
+    const objects = (await this.#objectsInUse()).map(object => this.#textByObject.get(object));
+    this.#giveUp(before, [this.#textsBelow(folder), ...objects].join(''));
   }
 
   /** The files stay where they are. */
@@ -252,7 +250,7 @@ class User {
 
   #checkOutSome() {
     const command = this.#pick(['set docs', 'set build', 'set --no-cone a.txt docs', 'disable']);
-    this.#inTerminal(this.#pickFolder(), `git sparse-checkout ${command}`);
+    return this.#inTerminal(this.#pickFolder(), `git sparse-checkout ${command}`);
   }
 
   async #makeRepository() {

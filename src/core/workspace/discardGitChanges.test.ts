@@ -109,7 +109,8 @@ test.each<{ name: string; change: string; discard: string[]; left?: string; fail
 
 test.each(['', 'a'])('a file that was only taken out of git stays, ignored as “%s”', async ignored => {
   const { root, sh } = await repositoryWith({ a: 'old\n' });
-  const takeOut = () => sh(`git reset -q; git rm -q --cached a; echo mine > a; echo "${ignored}" > .git/info/exclude`);
+  const takeOut = () =>
+    sh(`git reset -q; git rm -q --cached a; echo mine > a; echo "${ignored}" > .git/info/exclude`);
   takeOut();
   expect((await discardGitChanges(root, ['a'])).entries).toMatchObject([{ status: 'Modified' }]);
   expect(sh('cat a')).toBe('mine\n');

@@ -82,6 +82,10 @@ export type ChatEvent = { sessionId: string; toldAt?: number } & (
       lines: FileEditLine[];
     }
   | { type: 'context_usage'; requestId: string; usage: ContextUsage }
+  /** The messages of the running turn are about to go: the page stores what it shows of them. */
+  | { type: 'summary_coming' }
+  /** Of a summary that the user has asked for; `failure` is for a window that hasn't. */
+  | { type: 'summarizing'; isUnderWay: boolean; failure?: string }
   | {
       type: 'summary';
       message?: CanonicalMessage;
@@ -130,6 +134,8 @@ export const EVENT_USES = {
   file_edit_progress: { retold: 'latest', drawn: true, ofPrompt: false },
   file_edit: { retold: 'every', drawn: true, ofPrompt: false },
   context_usage: { retold: 'every', drawn: false, ofPrompt: false },
+  summary_coming: { retold: 'never', drawn: false, ofPrompt: false },
+  summarizing: { retold: 'never', drawn: false, ofPrompt: false },
   summary: { retold: 'never', drawn: false, ofPrompt: false },
   limit: { retold: 'every', drawn: false, ofPrompt: false },
   error: { retold: 'every', drawn: false, ofPrompt: false },

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import type { Turn } from '../service/turn.ts';
@@ -85,9 +86,51 @@ test('a change that fails after the window was loaded anew comes back, and what 
   await expect.poll(() => transcript(app)).toMatch(/Hello[^]*Ahoy\./);
 });
 
-async function openHarbour() {
+test('steps that a summary takes out of the history are still shown when the application is killed after it', async () => {
+  const home = await folderForTest();
+  const { app, service } = await openHarbour(home);
+  service.turn(async turn => {
+    await turn.say('First I look.');
+    await turn.tool('list_dir', { path: '.' });
+    turn.event('summary', { text: 'All so far', loading: false, reason: 'auto', model: 'auto' });
+    await turn.say('Then I go on.');
+    await turn.tool('list_dir', { path: '.' });
+    turn.token('Still at it.');
+    await untilLeft(turn);
+  });
+  await sendMessage(app, 'Look');
+  await expect.poll(() => transcript(app)).toContain('Still at it.');
+  await app.killAll();
+  const next = await appForTest({ home, backendUrl: service.url });
+  await expect
+    .poll(() => transcript(next))
+    .toMatch(/Look[^]*First I look\.[^]*Listed\s+harbour[^]*Then I go on\.[^]*interrupted/);
+});
+
+test('what waits for a summary waits also after the window was loaded anew, and is sent then', async () => {
+  const { app, service } = await openHarbour();
+  service.turn(turn => turn.reply('Ahoy.'));
+  await sendMessage(app, 'Hello');
+  await app.waitFor('button', 'Copy reply');
+  const summarize = service.hold('/api/chat/summarize');
+  await sendMessage(app, '/summarize');
+  await expect.poll(() => transcript(app)).toContain('Summarizing chat context');
+  await app.evaluate(() => location.reload());
+  await expect.poll(() => transcript(app)).toContain('Summarizing chat context');
+  service.turn(turn => turn.reply('Here I am.'));
+  await sendMessage(app, 'Who is there?');
+  expect(
+    await app.evaluate(() => document.querySelector('main [aria-label="Edit message"]:enabled')),
+  ).toBeNull();
+  summarize();
+  await expect
+    .poll(() => transcript(app))
+    .toMatch(/Chat context summarized[^]*Who is there\?[^]*Here I am\./);
+});
+
+async function openHarbour(home?: string) {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await appForTest({ home, backendUrl: service.url });
   await openProject(app, 'harbour');
   return { app, service };
 }

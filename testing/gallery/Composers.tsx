@@ -252,7 +252,7 @@ const asks: Record<string, Parameters<typeof UserMessageBubble>[0]> = {
   Short: { text: 'Go on' },
   Long: { text: 'One line of the message\n'.repeat(7), images: [picture] },
   Chips: { text: chips, mentions: tabs, references },
-  Running: { text: 'Nothing can be changed now', sessionLoading: true },
+  Running: { text: 'Nothing can be changed now', changeObstacle: 'Stop the current response first.' },
 };
 
 /** The composer in its states, and sent messages. The address says which one to show alone: "#composer/Empty". */

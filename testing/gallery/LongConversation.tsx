@@ -53,6 +53,7 @@ export function LongConversation() {
   return (
     <div className="rows-page">
       <ChatPane
+        isRunning
         chatViewKey="long"
         chatViewProps={{ messages }}
         chatBoxKey="long"

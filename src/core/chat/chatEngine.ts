@@ -125,6 +125,9 @@ export class ChatEngine {
     const { state, approvals } = this.#host;
     // Only the window has forgotten them; the remote dashboard has not.
     for (const event of state.runEvents.retell()) this.#host.push('desktop:chat-event', event);
+    for (const sessionId of state.summaries.keys()) {
+      this.#host.push('desktop:chat-event', { type: 'summarizing', sessionId, isUnderWay: true });
+    }
     for (const sessionId of state.activeRunTasks.keys()) approvals.resend(sessionId);
     // Runs of side chats have no task; the page loads their steps itself.
     for (const runId of state.activeRuns.keys())

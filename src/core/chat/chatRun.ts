@@ -450,6 +450,7 @@ export class ChatRun {
         const hasSummary = messages.some(isSummaryMessage);
         if (hasSummary) this.#stream.receivedSummaryHistory = true;
         this.#hasCommittedToolHistory = true;
+        if (hasSummary) await this.#keepShownSteps();
         await this.#history.replaceCanonicalMessages(messages, hasSummary ? 'summary' : 'backend');
       },
       onStatus: message => this.#publish({ type: 'status', sessionId, message }),
@@ -569,13 +570,23 @@ export class ChatRun {
     let session = await this.#history.latest();
     const isNew = !session.messages.some(isSummaryMessage);
     if (isNew || (this.#options.side && !this.#stream.receivedSummaryHistory)) {
-      const compacted = buildCompactedMessages(session.messages, summary);
+      await this.#keepShownSteps();
+      const { messages } = await this.#history.latest();
+      const compacted = buildCompactedMessages(messages, summary);
       session = await this.#history.replaceCanonicalMessages(compacted, 'summary');
     } else if (!session.hasSummary) {
       session = await this.#history.saveFields({ hasSummary: true });
     }
     if (session.contextUsage !== null) session = await this.#history.saveFields({ contextUsage: null });
     tellSummary(event => this.#publish(event), session, { reason, model, loading: loading === true });
+  }
+
+  /** Should the application be killed before the turn ends, nobody else would have the steps that a summary takes out of
+   *  the history. */
+  async #keepShownSteps() {
+    if (this.#options.side) return;
+    this.#publish({ type: 'summary_coming', sessionId: this.#runId });
+    await this.#host.windowKeptUp();
   }
 
   async #onComplete(fullResponse: unknown, usage: unknown, model: string | undefined) {

@@ -40,6 +40,7 @@ test('what the user changes while the summary is made stays', async () => {
     { type: 'summary', reason: 'manual', model: 'small', message: { role: 'system' }, loading: false },
     { type: 'status', id: 'summary', message: 'Chat context summarized.', persist: true, loading: false },
     { type: 'complete', session: { title: 'Mine' } },
+    { type: 'summarizing', isUnderWay: false },
   ]);
   expect(host.state.isBusy(id)).toBe(false);
 });
@@ -51,8 +52,10 @@ test('a summary does not bring a deleted conversation back', async () => {
     await host.sessions.clearSession(id);
     return { summary: 'Late' };
   });
-  await expect(summarizeSession(host, id)).rejects.toThrow(`Session not found: ${id}`);
-  expect([await reload(id), events]).toEqual([null, []]);
+  const failure = `Session not found: ${id}`;
+  await expect(summarizeSession(host, id)).rejects.toThrow(failure);
+  expect(await reload(id)).toBeNull();
+  expect(events).toEqual([{ type: 'summarizing', sessionId: id, isUnderWay: false, failure }]);
 });
 
 test('an expired session is called so, and the window can offer to sign in', async () => {

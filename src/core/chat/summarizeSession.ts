@@ -25,10 +25,16 @@ export async function summarizeSession(host: SummaryHost, sessionId: string): Pr
   if (state.isBusy(sessionId)) throw new Error('Stop the active run before summarizing.');
   const summary = summarize(host, sessionId);
   state.summaries.set(sessionId, summary);
+  let failure: string | undefined;
   try {
     return await summary;
+  } catch (error) {
+    failure = (error as Error).message;
+    throw error;
   } finally {
     state.summaries.delete(sessionId);
+    // The window that has asked for it may have been loaded anew.
+    emitChat(host, { type: 'summarizing', sessionId, isUnderWay: false, failure });
     state.shellNotifications.get(sessionId)?.flush();
   }
 }

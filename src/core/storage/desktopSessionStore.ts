@@ -315,9 +315,11 @@ export class DesktopSessionStore {
     reason: HistoryReplaceReason,
     options: RunWriteOptions = {},
   ): Promise<DesktopSession> {
-    return this.#writeHistory(session, options, store =>
-      store.replaceSessionHistory(session.id, session.messages, reason),
-    );
+    return this.#writeHistory(session, options, async store => {
+      // The page has just stored what it shows of the messages that go.
+      if (reason === 'summary') await store.writeChanges(session.id);
+      return store.replaceSessionHistory(session.id, session.messages, reason);
+    });
   }
 
   async finishSessionTurn(sessionId: string, status: HistoryTurnStatus): Promise<void> {

@@ -145,12 +145,18 @@ export class ProjectSessionFileStore {
     return { ...decoded, history: messages, interrupted };
   }
 
+  /** Resolves when all changes of the record so far are on the disk. */
+  async writeChanges(sessionId: string): Promise<void> {
+    await this.#pendingWriteBySessionId.get(sessionId);
+    if (this.#stateFiles.isUnwritten(sessionId)) await this.#write(sessionId);
+  }
+
   /** Another one whenever the record or the messages have changed; empty while a turn is open, which keeps a part of
    *  both in memory. */
   async sessionVersion(sessionId: string): Promise<string> {
     await this.#pendingWriteBySessionId.get(sessionId);
     if (this.#activeTurnIdBySessionId.has(sessionId)) return '';
-    if (this.#stateFiles.isUnwritten(sessionId)) await this.#write(sessionId);
+    await this.writeChanges(sessionId);
     return JSON.stringify(await this.#filesOf(sessionId));
   }
 

@@ -28,6 +28,10 @@ const command = (id: string): Step => ({
   result: { exitCode: 0 },
 });
 const ran = (id: string) => [calls(command(id)), toolResult(command(id))];
+const listed = (id: string) => {
+  const step: Step = { id, tool: 'list_dir', args: { path: 'src' }, result: { entries: [] } };
+  return [calls(step), toolResult(step)];
+};
 const rowsOf = (...messages: CanonicalMessage[]) => historyToRows(messages, conversationId, 'demo');
 const join = (rows: TranscriptRow[], ...messages: CanonicalMessage[]) =>
   joinToHistory(rows, messages, conversationId, 'demo');
@@ -108,6 +112,20 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
     [...one, ...two.slice(0, 3), { type: 'llm_message', text: 'Sec', streaming: false }],
     [summary, question('two'), ...ran('3'), reply('Second')],
     [...outlineOfOne, notice, ...outlineOfTwo.slice(0, 3), 'approved $ make 3', 'llm_message Second'],
+  ],
+  [
+    'also when the same is done again after it',
+    [...one, ...rowsOf(question('two'), reply('Look.'), ...listed('2'))],
+    [summary, question('two'), reply('Look.'), reply('Again.'), ...listed('3')],
+    [
+      ...outlineOfOne,
+      notice,
+      'ask two',
+      'llm_message Look.',
+      'step [Listed src]',
+      'llm_message Again.',
+      'step [Listed src]',
+    ],
   ],
   [
     'a message of long ago has no id, but its row may have got one',

@@ -184,7 +184,8 @@ function rowsOfTurn(
     if (!known) return built;
     const { shownCount, replyEnd } = compareTurn(known, built);
     if (shownCount < built.length) {
-      if (!hasSummary || !hasOtherSteps(known, built)) {
+      // What the history tells behind the first new row is new, also where it says the same as an earlier step.
+      if (!hasSummary || !hasOtherSteps(known, built.slice(0, shownCount))) {
         return [...built, ...known.filter(isSummaryNotice)];
       }
       // The summary was made in the middle of the turn. Its first steps are told by the rows alone.

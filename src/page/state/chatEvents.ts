@@ -104,6 +104,14 @@ export class ChatEvents {
         return this.#onHistoryReplace(event);
       case 'status':
         return this.#onStatus(event);
+      case 'summary_coming': {
+        const chat = this.interruptedRows(id);
+        if (chat) void this.#save(id, { chat, empty: false }, 'Failed to save an unfinished turn');
+        break;
+      }
+      case 'summarizing':
+        this.#app.runs.onSummarizing(event);
+        break;
       case 'summary':
         return this.#onSummary(event);
       case 'limit':

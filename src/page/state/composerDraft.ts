@@ -241,6 +241,12 @@ export class ComposerDraft {
     }
   }
 
+  takeLostEdit(conversation: Conversation, draft: EditDraft) {
+    const { id, model, mode } = conversation;
+    this.#app.queue.pause(id, 'unsentMessage');
+    this.#giveBack(conversation, { ...draft, id: crypto.randomUUID(), model, mode });
+  }
+
   payloadOf(id: string, { requestId, model = '', mode, ...message }: SentMessage): RestorablePayload {
     const known = this.#app.conversations.findSessionSummary(id);
     return {

@@ -2,6 +2,7 @@ import type { RestorablePayload } from './conversationRecord.ts';
 
 /** Why an earlier message can't be changed now. */
 export const STOP_RESPONSE_FIRST = 'Stop the current response first.';
+export const WAIT_FOR_SUMMARY = 'Wait for the summary first.';
 
 /** What the page does after a run has failed. */
 interface RollbackDecision {

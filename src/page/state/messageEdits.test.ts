@@ -111,6 +111,20 @@ test('a change that could not be sent moves with its message, and comes back onc
   expect([openEdit(app.get()), app.get().currentConversation?.composerDraftText]).toEqual([undefined, 'due']);
 });
 
+test('what was written for a message that a summary removes goes into the composer, unless nothing was changed', async () => {
+  const summary = { role: 'system' as const, text: 'Short.', meta: { kind: 'conversation_summary' } };
+  const { app, desktop } = await openPage([conversation('a')]);
+  const leaveFirst = write(app, rowOf('a', 0), 'one');
+  leaveFirst();
+  const leave = write(app, rowOf('a', 2), 'due');
+  const session = desktop.sessions.get('a')!;
+  desktop.requests.summarizeSession = () => session;
+  session.messages = [summary];
+  await app.runs.summarizeConversation();
+  leave();
+  expect(app.get()).toMatchObject({ messageEdits: [], currentConversation: { composerDraftText: 'due' } });
+});
+
 test('an editor goes with its message, and the messages that are left can be changed', async () => {
   const { app, desktop, window } = await openPage([conversation('a')]);
   write(app, rowOf('a', 2), 'due')();

@@ -1,15 +1,18 @@
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { messageTurnId } from '../rows/historyRows.ts';
 import { historyRowId, userIndexFromRowId } from '../rows/rowIds.ts';
+import type { AskRow, TranscriptRow } from '../rows/types.ts';
 import type { AppShellState, Conversation, MessageEdit } from './appState.ts';
 import type { EditDraft, RestorablePayload } from './conversationRecord.ts';
+import { isSameData } from './isSameData.ts';
 import type { PageState } from './pageState.ts';
-import { isCurrentRunning } from './selectors.ts';
+import { isCurrentBusy } from './selectors.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 
 interface Page extends PageState {
   readonly saver: UiStateSaver;
+  readonly composer: { takeLostEdit(conversation: Conversation, draft: EditDraft): void };
 }
 
 export type ChangedMessage = Pick<MessageEdit, 'sessionId' | 'messageId' | 'turnId'>;
@@ -32,7 +35,7 @@ export class MessageEdits {
   readonly start = (messageId: string) => {
     const state = this.#app.get();
     const conversation = state.currentConversation;
-    if (!conversation || isCurrentRunning(state)) return;
+    if (!conversation || isCurrentBusy(state)) return;
     const { id: sessionId, messages } = conversation;
     const index = userIndexFromRowId(messageId, sessionId);
     if (!isUserMessageAfterSummary(messages, index)) return;
@@ -72,7 +75,9 @@ export class MessageEdits {
     const { messageEdits } = this.#app.get();
     const index = messageEdits.findIndex(edit => edit.messageId === messageId);
     const edit = messageEdits[index];
-    if (edit) this.#app.set({ messageEdits: messageEdits.with(index, { ...edit, draft }) });
+    if (!edit) return;
+    this.#app.set({ messageEdits: messageEdits.with(index, { ...edit, draft }) });
+    this.#giveBackSummarized(edit);
   };
 
   /** Takes back a change that wasn't sent, and shows it if no other editor is open. False when its message has gone. */
@@ -113,6 +118,22 @@ export class MessageEdits {
       return index === -1 ? edit : { ...edit, messageId: historyRowId(id, index, 'user') };
     });
     if (moved.some((edit, index) => edit !== messageEdits[index])) this.#app.set({ messageEdits: moved });
+    // The editor of the open one tells what is written there as it goes.
+    for (const edit of moved) if (!edit.isOpen) this.#giveBackSummarized(edit);
+  }
+
+  /** What was written for a message that a summary has removed becomes a new one. */
+  #giveBackSummarized({ messageId, turnId, isUnsent }: MessageEdit) {
+    const { currentConversation: conversation, messageEdits } = this.#app.get();
+    const edit = messageEdits.find(edit => edit.messageId === messageId && edit.turnId === turnId);
+    // Unsent ones come back from where the main process keeps them.
+    if (!conversation || !edit?.draft || isUnsent || edit.sessionId !== conversation.id) return;
+    const rows = this.#app.recordOf(conversation.id).committedRows ?? conversation.chat;
+    const ask = findSummarizedAsk(rows, conversation.messages, turnId);
+    if (!ask) return;
+    this.#app.set({ messageEdits: messageEdits.filter(other => other !== edit) });
+    const isChanged = edit.draft.text !== ask.text || !isSameData(edit.draft.images, ask.images ?? []);
+    if (isChanged) this.#app.composer.takeLostEdit(conversation, edit.draft);
   }
 }
 
@@ -125,6 +146,19 @@ function placeOf(
   const known = findTurn(messages, turnId);
   const place = known === -1 && !messageTurnId(messages[index]) ? index : known;
   return isUserMessageAfterSummary(messages, place) ? place : -1;
+}
+
+/** The row of a message that a summary has removed stays, before all rows whose messages are left. Where a change has
+ *  removed messages, they had followed those. */
+function findSummarizedAsk(
+  rows: readonly TranscriptRow[],
+  messages: CanonicalMessage[],
+  turnId: string,
+): AskRow | undefined {
+  if (!turnId || !messages.some(isSummaryMessage)) return undefined;
+  const asks = rows.filter((row): row is AskRow => row.type === 'ask');
+  const firstLeft = asks.findIndex(({ turnId: id }) => id && findTurn(messages, id) !== -1);
+  return asks.slice(0, firstLeft === -1 ? undefined : firstLeft).find(ask => ask.turnId === turnId);
 }
 
 const findTurn = (messages: CanonicalMessage[], turnId: string) =>

@@ -5,6 +5,7 @@ import type {
   DesktopSessionSummary,
   SentMessage,
 } from '../../protocol/conversation.ts';
+import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { isAuthFailure, normalizeMode } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import type { StoredWorkbenchTab } from '../../protocol/workbench.ts';
@@ -42,7 +43,6 @@ import {
   type RunFacts,
 } from './conversationRecord.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
-import { STOP_RESPONSE_FIRST } from './failures.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
 import { plainErrorText } from '../kit/plainErrorText.ts';
 import {
@@ -51,6 +51,7 @@ import {
   isCurrentRunning,
   modelCatalog,
   newWorktreeBaseBranch,
+  obstacleToChanges,
   selectedRepository,
   shownConversation,
 } from './selectors.ts';
@@ -82,6 +83,8 @@ interface Page extends PageState {
 /** Starts, stops and repeats the agent's turns. What a running turn tells of itself goes to `ChatEvents`. */
 export class Runs {
   readonly #app: Page;
+  /** Conversations whose summary this page waits for. */
+  readonly #summariesAsked = new Set<string>();
   /** The message that waits for its worktree. */
   #worktreeMessageId = '';
 
@@ -222,7 +225,7 @@ export class Runs {
   readonly retryTurn = () => {
     const state = this.#app.get();
     const conversation = state.currentConversation;
-    if (!conversation || isCurrentRunning(state)) return;
+    if (!conversation || isCurrentBusy(state)) return;
     const { error } = this.#app.recordOf(conversation.id);
     if (!error?.retryable) return;
     if (error.retry?.kind === 'submission') this.#retrySubmission(conversation, error.retry.payload);
@@ -328,7 +331,8 @@ export class Runs {
       this.#app.changeRecord(id, { errorText });
       return false;
     };
-    if (isCurrentRunning(state)) return refuse(STOP_RESPONSE_FIRST);
+    const obstacle = obstacleToChanges(state);
+    if (obstacle) return refuse(obstacle);
     const { text, images, tabs, references } = edit;
     if (!text.trim() && images.length === 0) return false;
     if (!this.#canSend(id, images, model)) return false;
@@ -388,11 +392,9 @@ export class Runs {
       void this.#askWhetherSignedIn();
       return;
     }
-    this.#app.changeLiveRows(id, rows =>
-      applyStatusText(rows, 'Summarizing chat context...', this.#app.workspaceNameOf(id), { id: 'summary' }),
-    );
-    this.#app.changeRecord(id, { errorText: undefined, isSummarizing: true });
-    const end = () => this.#app.changeRecord(id, { isSummarizing: false });
+    this.#summariesAsked.add(id);
+    this.#app.changeRecord(id, { errorText: undefined });
+    this.#showSummarizing(id, true);
     try {
       await this.#app.saver.flushUiState();
       const session = await this.#app.desktop.summarizeSession(id);
@@ -408,7 +410,7 @@ export class Runs {
         // The message that a change was written for may have gone.
         this.#app.composer.takeUnsent(this.#app.get().currentConversation!);
       }
-      end();
+      this.#showSummarizing(id, false);
       await this.#app.refreshBootstrap({ keepsError: true });
     } catch (error) {
       const message = invokeErrorMessage(error, 'Failed to summarize conversation.');
@@ -419,10 +421,29 @@ export class Runs {
         this.#app.changeRecord(id, { errorText: message });
       }
     } finally {
-      end();
-      this.#app.changeLiveRows(id, rows => rows.filter(row => row.type !== 'status' || row.id !== 'summary'));
+      this.#summariesAsked.delete(id);
+      this.#showSummarizing(id, false);
     }
   };
+
+  /** An earlier page may have asked for the summary. */
+  onSummarizing({ sessionId: id, isUnderWay, failure }: Extract<ChatEvent, { type: 'summarizing' }>) {
+    const isNews = isUnderWay || this.#app.recordOf(id).isSummarizing;
+    if (!isNews || this.#summariesAsked.has(id)) return;
+    this.#showSummarizing(id, isUnderWay);
+    if (failure) this.#app.changeRecord(id, { errorText: failure });
+  }
+
+  #showSummarizing(id: string, isSummarizing: boolean) {
+    this.#app.changeRecord(id, { isSummarizing });
+    this.#app.changeLiveRows(id, rows =>
+      isSummarizing
+        ? applyStatusText(rows, 'Summarizing chat context...', this.#app.workspaceNameOf(id), {
+            id: 'summary',
+          })
+        : rows.filter(row => row.type !== 'status' || row.id !== 'summary'),
+    );
+  }
 
   // ------------------------------------------------------------ cards in the transcript
 

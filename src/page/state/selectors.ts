@@ -5,6 +5,7 @@ import { lastPathSegment } from '../../protocol/workbench.ts';
 import { filterModelProfiles, findModelEntry, findModelProfile } from './modelValues.ts';
 import type { AppShellState, ChatTheme, UnsavedFile } from './appState.ts';
 import { EMPTY_RECORD } from './conversationRecord.ts';
+import { STOP_RESPONSE_FIRST, WAIT_FOR_SUMMARY } from './failures.ts';
 import { hasUnsavedChanges } from './workbenchTabs.ts';
 
 // What follows from the page's state. Everything that makes a new object remembers it, so that a component that
@@ -124,6 +125,12 @@ export const isCurrentRunning = (state: AppShellState) => currentRecord(state).r
 /** A message that is sent now waits in the queue. */
 export const isCurrentBusy = (state: AppShellState) =>
   isCurrentRunning(state) || currentRecord(state).isSummarizing === true;
+
+/** Why earlier messages of the conversation can't be changed now. */
+export function obstacleToChanges(state: AppShellState): string | undefined {
+  if (isCurrentRunning(state)) return STOP_RESPONSE_FIRST;
+  return isCurrentBusy(state) ? WAIT_FOR_SUMMARY : undefined;
+}
 
 let lastRunning: ReadonlySet<string> = new Set();
 

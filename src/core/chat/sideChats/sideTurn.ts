@@ -146,6 +146,8 @@ export class SideTurn implements SideRunHooks {
       case 'file_edit_progress':
         break;
       case 'run_stopped':
+      case 'summary_coming':
+      case 'summarizing':
       case 'user_message':
       case 'complete':
       case 'session_meta':

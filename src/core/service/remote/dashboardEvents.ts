@@ -87,6 +87,8 @@ export function describeForDashboard(event: ChatEvent): DashboardEvent | undefin
     case 'status':
     case 'file_edit':
     case 'file_edit_progress':
+    case 'summary_coming':
+    case 'summarizing':
     case 'context_usage':
     case 'summary':
     case 'session_meta':

@@ -16,6 +16,7 @@ import {
   fileList,
   isCurrentRunning,
   maxImages,
+  obstacleToChanges,
   shownError,
   takesImages,
   workspaceRoot,
@@ -58,12 +59,13 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
   return (
     <PictureFolder value={useApp(workspaceRoot)}>
       <ChatPane
+        isRunning={isRunning}
         inert={useContext(HeldContext)}
         chatViewKey={id}
         chatViewProps={{
           ...handlers,
           messages,
-          sessionLoading: isRunning,
+          changeObstacle: useApp(obstacleToChanges),
           signingIn: useApp(state => state.signingIn),
           sessionSummarized: summarized,
           editingMessageId: useApp(state => openEdit(state)?.messageId ?? null),

@@ -3,7 +3,7 @@ import { returnToComposer } from '../../chat/composer/returnToComposer.ts';
 import { LongText } from '../../chat/markdown/LongText.tsx';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { currentRecord, isCurrentRunning, shownError } from '../../state/selectors.ts';
+import { currentRecord, isCurrentBusy, shownError } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import './ErrorBanner.css';
 
@@ -12,7 +12,7 @@ export function ErrorBanner({ onRetried }: { onRetried?: () => void }) {
   const app = useAppStore();
   const message = useApp(shownError);
   const isRetryable = useApp(
-    state => currentRecord(state).error?.retryable === true && !isCurrentRunning(state),
+    state => currentRecord(state).error?.retryable === true && !isCurrentBusy(state),
   );
   if (!message) return null;
   return (

@@ -8,7 +8,6 @@ import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
-import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
 import { AttachedImage } from '../editor/ImageRow.tsx';
 import { normalizeReferences } from '../editor/references.ts';
@@ -32,8 +31,8 @@ interface UserMessageBubbleProps {
   isEditing?: boolean;
   /** What the user had written in its editor before. */
   editDraft?: EditDraft;
-  /** A response is running. */
-  sessionLoading?: boolean;
+  /** Why it can't be changed now. */
+  changeObstacle?: string;
   /** A summary has taken the message's place in the history. */
   sessionSummarized?: boolean;
   /** These are for the message that is being edited. */
@@ -64,7 +63,7 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
     text,
     isEditing,
     editDraft: draft,
-    sessionLoading = false,
+    changeObstacle,
     sessionSummarized,
     onStartEdit,
     onFork,
@@ -91,15 +90,12 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   }
 
   const canChange = !sessionSummarized && Boolean(onStartEdit || onFork);
-  const isDisabled = sessionLoading || !messageId;
+  const isDisabled = changeObstacle !== undefined || !messageId;
   const edit = () => messageId && onStartEdit?.(messageId);
   const onDoubleClick = ({ target }: MouseEvent) => {
     if (canChange && !isDisabled && !(target as Element).closest('button')) edit();
   };
-  const tooltip = (name: string, disabled: string) => {
-    if (!isDisabled) return name;
-    return sessionLoading ? STOP_RESPONSE_FIRST : disabled;
-  };
+  const tooltip = (name: string, disabled: string) => (isDisabled ? (changeObstacle ?? disabled) : name);
 
   return (
     <div className="ask">

@@ -4,6 +4,7 @@ import type { InlineImage, MessageReference, TabMention } from '../../../protoco
 import type { Off } from '../../../protocol/off.ts';
 import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
 import type {
+  SideChatAttachments,
   SideChatEdit,
   SideChatUpdate,
   SideMessage,
@@ -15,6 +16,7 @@ import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { remember } from '../../kit/remember.ts';
 import { sideKeyOf } from '../../kit/sideKeyOf.ts';
 import { storedItems, storedJson } from '../../kit/storedJson.ts';
+import { approvedPlanOf, findPlan } from '../../rows/liveTranscript.ts';
 import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
 import { isSameData } from '../../state/isSameData.ts';
 import type { ChangedMessage, MessageEdits } from '../../state/messageEdits.ts';
@@ -80,7 +82,7 @@ interface SideChatServices {
 type KeyValueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 
 /** A message on its way. */
-type SideQuestion = EditDraft;
+type SideQuestion = EditDraft & Pick<SideChatAttachments, 'approvedPlan'>;
 
 interface UnsentQuestion {
   question: SideQuestion;
@@ -339,12 +341,13 @@ export class SideChat extends Store<SideChatState> {
 
   readonly decidePlan = (planId: string, decision: PlanDecision) => {
     if (this.#isBusy) return;
-    const { planDecisions } = this.get();
+    const { planDecisions, committedRows } = this.get();
     this.set({ planDecisions: new Map([...planDecisions, [planId, decision]]) });
     if (decision !== 'implement') return;
     this.setMode('agent');
     // What the user is writing is another message.
-    const question = { ...NOTHING, text: PLAN_APPROVED_MESSAGE };
+    const plan = findPlan(committedRows, planId);
+    const question = { ...NOTHING, text: PLAN_APPROVED_MESSAGE, approvedPlan: plan && approvedPlanOf(plan) };
     void this.#ask(question, 'agent', null, isSent => {
       if (isSent) return;
       // If the message has arrived all the same, the transcript shows the plan as approved.

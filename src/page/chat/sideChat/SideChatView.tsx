@@ -13,6 +13,7 @@ import type { MessageEdits } from '../../state/messageEdits.ts';
 import { findModelEntry, imageLimitMessage } from '../../state/modelValues.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import { applyPlanDecision } from '../../rows/liveTranscript.ts';
+import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
 import type { FindMentions } from '../composer/useMentionHits.ts';
 import { ChatPane } from '../transcript/ChatPane.tsx';
 import { ReplyFooter } from '../transcript/ReplyFooter.tsx';
@@ -114,14 +115,16 @@ function OpenSideChat(props: SideChatViewProps) {
   const imageSupport = modelEntry?.supportsImages === true;
   const maxImages = modelEntry?.maxImages ?? 0;
   const [handlers] = useState(() => transcriptHandlers(sideChat, app.edits, onCopy, scrollToBottom));
+  const isBusy = running || !state.loaded;
   return (
     <section className="side-chat center-pane" data-preview-session={sessionId} aria-label="Side chat">
       <ChatPane
+        isRunning={isBusy}
         chatViewKey={sideChat.key}
         chatViewProps={{
           ...handlers,
           messages: rows,
-          sessionLoading: running || !state.loaded,
+          changeObstacle: isBusy ? STOP_RESPONSE_FIRST : undefined,
           editingMessageId: edit?.messageId,
           editDraft: edit?.draft,
           fileList: props.fileList,

@@ -8,6 +8,8 @@ import { TranscriptList, type TranscriptListProps } from './TranscriptList.tsx';
 import './ChatPane.css';
 
 interface ChatPaneProps {
+  /** A response is running. */
+  isRunning: boolean;
   /** With another key, such as that of another conversation, the list begins anew; so does the composer with its. */
   chatViewKey: Key;
   chatViewProps: TranscriptListProps;
@@ -33,7 +35,8 @@ function selectAllOfIt(event: KeyboardEvent<HTMLElement>) {
 
 /** One conversation: what was said, what went wrong, and where the user writes. */
 export function ChatPane(props: ChatPaneProps) {
-  const { chatViewKey, chatViewProps, chatBoxKey, chatBoxProps, jumpToBottom, inert, error } = props;
+  const { isRunning, chatViewKey, chatViewProps, chatBoxKey, chatBoxProps, jumpToBottom, inert, error } =
+    props;
   return (
     <>
       <section
@@ -52,7 +55,7 @@ export function ChatPane(props: ChatPaneProps) {
       <Narration
         key={chatViewKey}
         rows={chatViewProps.messages}
-        isRunning={chatViewProps.sessionLoading === true}
+        isRunning={isRunning}
         hasFailed={Boolean(error)}
       />
       {error && <div className="chat-error-column">{error}</div>}

@@ -45,8 +45,8 @@ export interface SharedRowProps {
   editingMessageId?: string | null;
   /** What the user had written there before the message went out of view. */
   editDraft?: EditDraft;
-  /** A response is running. */
-  sessionLoading?: boolean;
+  /** Why the user's messages can't be changed now. */
+  changeObstacle?: string;
   /** The user has been sent to the browser to sign in. */
   signingIn?: boolean;
   /** What the model takes. */
@@ -97,7 +97,7 @@ export const MessageRow = memo(function MessageRow(props: MessageRowProps) {
           slashCatalog={props.slashCatalog}
           isEditing={row.id !== undefined && row.id === props.editingMessageId}
           editDraft={props.editDraft}
-          sessionLoading={props.sessionLoading}
+          changeObstacle={props.changeObstacle}
           sessionSummarized={props.sessionSummarized}
           imageSupport={props.imageSupport}
           maxImages={props.maxImages}
@@ -197,7 +197,7 @@ const fieldsByType: Record<TranscriptRow['type'], (keyof MessageRowProps)[]> = {
     'isHeading',
     'slashCatalog',
     'editingMessageId',
-    'sessionLoading',
+    'changeObstacle',
     'sessionSummarized',
     'imageSupport',
     'maxImages',

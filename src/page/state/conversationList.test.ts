@@ -47,3 +47,25 @@ test.each<[string, Action, object | undefined]>([
   await app.refreshBootstrap();
   expect(summary()).toMatchObject({ pinned: false, archived: false, unread: true });
 });
+
+test('a flag that cannot be stored is taken back, and no other that has changed meanwhile', async () => {
+  let refuse = (_reason: Error) => {};
+  const saveSessionUiState = ({ patch }: { patch: object }) =>
+    'pinned' in patch ? new Promise((_, reject) => (refuse = reject)) : undefined;
+  const { app } = await openPage(
+    [
+      { id: 'a', ...done },
+      { id: 'b', ...done },
+    ],
+    { saveSessionUiState },
+  );
+  const summary = () => app.conversations.findSessionSummary('b')!;
+  const target = { repository: repositoriesOf(app.get())[0]!, session: summary() };
+  void app.conversations.setSessionPinned(target, true);
+  await settled();
+  expect(summary().pinned).toBe(true);
+  app.conversations.markUnread('b');
+  refuse(new Error('The disk is full.'));
+  await settled();
+  expect(summary()).toMatchObject({ pinned: false, unread: true });
+});

@@ -123,12 +123,13 @@ export class ConversationList {
   readonly setConversationFlags = async ({ session }: SessionTarget, flags: Flags): Promise<boolean> => {
     const { id } = session;
     await this.#app.saver.flushUiState();
-    const { pinned, archived, unread } = this.findSessionSummary(id) ?? session;
+    const known = this.findSessionSummary(id) ?? session;
+    const names = Object.keys(flags) as (keyof Flags)[];
     try {
       await this.saveFlags(id, flags);
       return true;
     } catch (error) {
-      this.patchConversationSummary(id, { pinned, archived, unread });
+      this.patchConversationSummary(id, Object.fromEntries(names.map(name => [name, known[name]])));
       this.#app.showError(error, 'Failed to update conversation.');
       return false;
     }

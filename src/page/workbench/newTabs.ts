@@ -1,10 +1,18 @@
-import { Folder, FolderGit2, Globe, MessagesSquare, ScrollText, SquareTerminal } from 'lucide-react';
+import {
+  Folder,
+  FolderGit2,
+  Globe,
+  MessagesSquare,
+  ScrollText,
+  SquareTerminal,
+  type LucideIcon,
+} from 'lucide-react';
 import type { AppStore } from '../state/appStore.ts';
 import { currentWorkbench, derive, workspaceRoot } from '../state/selectors.ts';
-import type { NewTabKind } from '../state/workbenchTabs.ts';
+import type { NewTabKind, WorkbenchTab } from '../state/workbenchTabs.ts';
 
 /** Files and web pages have icons of their own. */
-export const TAB_ICONS = {
+export const TAB_ICONS: Record<Exclude<WorkbenchTab['kind'], 'file'>, LucideIcon> = {
   files: Folder,
   changes: FolderGit2,
   browser: Globe,

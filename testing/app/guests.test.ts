@@ -679,6 +679,25 @@ test('a page may ask for a security key once after a press in it', async () => {
   expect(await asks()).toBe('NotAllowedError');
 });
 
+test('a window that a page opens asks its user nothing before its guards are there, and holds up nobody', async () => {
+  const { app, open, call, shows } = await launchWithGuest();
+  await app.evaluate(() => guest.remove());
+  await open(`http://localhost:${site.port}/opens`);
+  await shows('Page /opens');
+  // Where the browser looks for a real key, it waits longer than the page allows.
+  const answers = await call(
+    'run',
+    `new Promise(resolve => setTimeout(() => {
+      const opened = open('about:blank');
+      const name = opened.prompt('Who?');
+      const publicKey = { challenge: new Uint8Array(16), timeout: 100 };
+      opened.navigator.credentials.get({ publicKey }).catch(error => resolve([name, error.name]));
+      setTimeout(resolve, 5000, [name, 'waits']);
+    }))`,
+  );
+  expect(answers).toEqual([null, 'NotAllowedError']);
+});
+
 test('an inert guest gets neither mouse nor keys', async () => {
   const { app } = await launchWithGuest();
   const shown = await app.guest();

@@ -213,30 +213,31 @@ test('another conversation reaches neither the tabs nor the pages of the open on
   );
 });
 
-test('going to an address loads it, also where it is shown already', async () => {
+test('going to an address loads it, unless the page shows it already', async () => {
   const { browser, show, call } = openWindow();
-  const { page, tell } = openGuest(browser, 1);
+  const { page } = openGuest(browser, 1);
   show(1);
-  const url = page.url();
-  const loads = async () => {
-    await call('browser_navigate', { url });
-    return [page.reload, page.load].map(method => method.mock.calls.length);
+  const shown = page.url();
+  const url = 'http://site.test/other';
+  const go = async (url: string) => {
+    const { notice } = await call('browser_navigate', { url });
+    return [notice?.includes('Page.reload') ?? false, page.load.mock.calls.length];
   };
-  expect(await loads()).toEqual([1, 0]);
-  page.reload.mockImplementationOnce(() =>
-    tell('LoadFailed', { code: -102, description: 'ERR_CONNECTION_REFUSED', url, mainFrame: true }),
-  );
-  await expect(loads()).rejects.toThrow('ERR_CONNECTION_REFUSED');
-  expect(await loads()).toEqual([2, 1]);
+  expect(await go(shown)).toEqual([true, 0]);
+  page.load.mockRejectedValueOnce(new Error('ERR_CONNECTION_REFUSED'));
+  await expect(go(url)).rejects.toThrow('ERR_CONNECTION_REFUSED');
+  // It calls itself by the address that failed.
+  page.url = () => url;
+  expect(await go(url)).toEqual([false, 2]);
+  expect(await go(url)).toEqual([true, 2]);
   // Its form must not be sent again.
   page.posted = () => true;
-  expect(await loads()).toEqual([2, 2]);
+  expect(await go(url)).toEqual([false, 3]);
   page.posted = () => false;
-
-  // It shows the address still, but is on its way to one that never answers.
-  page.loadingMainFrame = () => true;
-  page.load.mockImplementationOnce(async () => void (page.loadingMainFrame = () => false));
-  expect(await loads()).toEqual([2, 3]);
+  // It is on its way elsewhere.
+  page.leavingDocument = () => true;
+  expect(await go(url)).toEqual([false, 4]);
+  expect(page.reload).not.toHaveBeenCalled();
 });
 
 test('reloading what answers a form is left to the user, and holds up no agent', async () => {

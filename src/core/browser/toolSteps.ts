@@ -17,7 +17,6 @@ import { cutText } from '../../protocol/values.ts';
 import type { GuestPage, PageDialog } from '../../protocol/guestPage.ts';
 import type { AttachedGuest } from './attachedGuest.ts';
 import type { BrowserController, Operation } from './browserController.ts';
-import { waitForPageLoad } from './browserDebugger.ts';
 
 type Args = Record<string, any>;
 
@@ -33,6 +32,8 @@ const NEEDS_USER = /^(?!.*'beforeunload').*(user (activation|gesture)|user didn'
 const REFUSED_WITHOUT_USER =
   'The page wanted something that the browser does only for its user, such as a file dialog, full screen or sound, and was refused. Ask the user to take over for that.';
 const LONGEST_FILE_ADDRESS = 500;
+const NOT_RELOADED =
+  'The tab showed this address already. It was not loaded again, so what was entered there is kept. To see what has changed since, reload it by browser_cdp with the method Page.reload.';
 /** A click that asks for another document is not answered before that, or for as long. */
 const ANSWER_PATIENCE_MS = 2000;
 
@@ -139,24 +140,24 @@ export class ToolSteps {
     if (!browser.findGuest(viewId)) await browser.command(operation, 'new', viewId);
     const guest = browser.guest(viewId);
     const { page } = guest;
+    const isShown = page.url() === url && guest.failedUrl !== url && !page.leavingDocument();
+    // Loading what answers a form again asks for the same address without it.
+    const stays = isShown && !page.posted();
     const stop = () => page.stop();
     signal.addEventListener('abort', stop, { once: true });
     try {
-      const isShown = page.url() === url && guest.failedUrl !== url && !page.loadingMainFrame();
-      // Until it has gone well.
-      guest.failedUrl = url;
-      if (isShown && !page.posted() && url !== 'about:blank') {
-        // What was just edited must be seen, and going where the page is would show what the browser kept of it.
-        const loaded = waitForPageLoad(page, signal);
-        page.reload();
-        await loaded;
-      } else await abortable(page.load(url), signal);
-      guest.failedUrl = undefined;
+      if (!stays) {
+        // Until it has gone well.
+        guest.failedUrl = url;
+        await abortable(page.load(url), signal);
+        guest.failedUrl = undefined;
+      }
       await untilLoaded(guest, signal);
     } finally {
       signal.removeEventListener('abort', stop);
     }
-    return { viewId, url: page.url(), title: page.title() };
+    const answer = { viewId, url: page.url(), title: page.title() };
+    return stays && !opensTab ? { ...answer, notice: NOT_RELOADED } : answer;
   }
 
   // ------------------------------------------------------------ the page in a tab

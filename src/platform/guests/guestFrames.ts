@@ -102,6 +102,11 @@ export class GuestFrames {
     ]);
   }
 
+  /** Lets go whichever of them the browser holds. */
+  goOn() {
+    for (const session of this.#sessions) unlessGone(session.send('Runtime.runIfWaitingForDebugger'));
+  }
+
   /** Runs a script in the guest script's world of every frame. Frames that go away meanwhile give nothing. */
   async evaluateInEach<Result>(expression: string): Promise<{ frame: FrameContext; result: Result }[]> {
     const results = await Promise.all(

@@ -390,6 +390,11 @@ export class GuestPageView implements GuestPage {
     this.#press = opener.#press;
   }
 
+  /** It has opened a window, for which the browser holds it. */
+  goOn() {
+    this.#frames?.goOn();
+  }
+
   /** Since it last went somewhere by itself. */
   get isTouched() {
     return this.#downloadsLeft > 0;

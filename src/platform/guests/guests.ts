@@ -22,6 +22,8 @@ interface OpenedWindow {
   isTaken: boolean;
   /** It wants a document, and gets an empty one for now. */
   isWaiting: boolean;
+  /** Its next document has all guards. */
+  isGuarded: boolean;
   /** Resolves when it has that empty document. */
   begun: Promise<void>;
   begin(): void;
@@ -207,6 +209,7 @@ export class Guests {
     if (opened.opener) page.openedBy(opened.opener);
     // The page that has opened it may keep their common process busy.
     if ((await Promise.race([page.guard(), isLate])) === 'late') page.destroy();
+    else opened.isGuarded = true;
     this.#openedByTarget.delete(targetId);
     if (page.destroyed) return true;
     link.post('guest:born', token, page.id, true);
@@ -285,14 +288,31 @@ export class Guests {
       if (type !== 'other' || openerId === undefined || openerId === host) return;
       let begin!: () => void;
       const begun = new Promise<void>(resolve => (begin = resolve));
-      this.#openedByTarget.set(targetId, {
+      const opened: OpenedWindow = {
         tabTargetId: this.#lastTab,
-        opener: this.#pageByTarget.get(openerId),
+        opener: this.#pageByTarget.get(openerId) ?? this.#openedByTarget.get(openerId)?.opener,
         isTaken: false,
         isWaiting: false,
+        isGuarded: false,
         begun,
         begin,
-      });
+      };
+      this.#openedByTarget.set(targetId, opened);
+      const openers = opened.opener ? [opened.opener] : [...this.#pageByToken.values()];
+      unlessGone(this.#withholdKeys(targetId, opened).finally(() => openers.forEach(page => page.goOn())));
+    });
+    // Whoever opens a window is held until told to go on. Nothing else is: no kind of page has this name.
+    const holdOpeners = {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'none' }],
+    };
+    unlessGone(browser.send('Target.setAutoAttach', holdOpeners));
+    this.#host.gone.on(() => {
+      // The next window would not come up.
+      const hold = { autoAttach: false, waitForDebuggerOnStart: false, flatten: true };
+      unlessGone(browser.send('Target.setAutoAttach', hold));
     });
     this.#host.onBrowserEvent('Target.targetDestroyed', ({ targetId }) => {
       this.#openedByTarget.delete(targetId);
@@ -308,6 +328,27 @@ export class Guests {
       const empty = { requestId, responseCode: 200, responseHeaders };
       unlessGone(browser.send('Fetch.fulfillRequest', empty).then(opened.begin));
     });
+  }
+
+  /** A page gets the window that it opens before any guard is in there, and may keep the functions of that first document,
+   *  or of frames in it. By those it could cover the application with the browser's dialog for security keys, again and
+   *  again. So until the next document, the browser looks for keys where there are none, and shows nothing. */
+  async #withholdKeys(targetId: string, opened: OpenedWindow) {
+    const { connection } = this.#host;
+    const { browser } = connection;
+    const { sessionId } = await browser.send('Target.attachToTarget', { targetId, flatten: true });
+    const session = connection.session(sessionId);
+    session.on('Page.frameNavigated', ({ frame }) => {
+      if (frame.id !== targetId || !opened.isGuarded) return;
+      unlessGone(browser.send('Target.detachFromTarget', { sessionId }));
+    });
+    // Nobody sees it yet, and its opener stands still meanwhile.
+    session.on('Page.javascriptDialogOpening', () => {
+      if (!opened.isGuarded) unlessGone(session.send('Page.handleJavaScriptDialog', { accept: false }));
+    });
+    // Answered once its opener goes on.
+    unlessGone(session.send('Page.enable'));
+    await session.send('WebAuthn.enable', { enableUI: false });
   }
 
   #watchBrowser() {

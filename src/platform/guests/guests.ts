@@ -301,19 +301,15 @@ export class Guests {
       const openers = opened.opener ? [opened.opener] : [...this.#pageByToken.values()];
       unlessGone(this.#withholdKeys(targetId, opened).finally(() => openers.forEach(page => page.goOn())));
     });
-    // Whoever opens a window is held until told to go on. Nothing else is: no kind of page has this name.
-    const holdOpeners = {
-      autoAttach: true,
-      waitForDebuggerOnStart: true,
-      flatten: true,
-      filter: [{ type: 'none' }],
+    const holdOpeners = (holds: boolean) => {
+      // Nothing else is held: no kind of page has this name.
+      const options = { flatten: true, filter: [{ type: 'none' }] };
+      const params = { autoAttach: holds, waitForDebuggerOnStart: holds, ...options };
+      unlessGone(browser.send('Target.setAutoAttach', params));
     };
-    unlessGone(browser.send('Target.setAutoAttach', holdOpeners));
-    this.#host.gone.on(() => {
-      // The next window would not come up.
-      const hold = { autoAttach: false, waitForDebuggerOnStart: false, flatten: true };
-      unlessGone(browser.send('Target.setAutoAttach', hold));
-    });
+    holdOpeners(true);
+    // The page of a next window could not be installed.
+    this.#host.gone.on(() => holdOpeners(false));
     this.#host.onBrowserEvent('Target.targetDestroyed', ({ targetId }) => {
       this.#openedByTarget.delete(targetId);
     });

@@ -4,6 +4,7 @@ import type { ProgramStart } from '../shell.ts';
 import { isOutsideWorkspace } from '../toolPaths.ts';
 import { lookingGit, repositoryNamesPrograms, withoutIndexLock } from './lookingGit.ts';
 import { safeReadOnlyWords } from './safeCommands.ts';
+import { leadsToSystemFile } from './systemFiles.ts';
 
 /**
  * What to start for a command that only looks at things, so that nobody needs to be asked; undefined for any other. It is
@@ -31,8 +32,12 @@ export async function findLookingProgram(
   }
   // It could be a file of the project, and name programs.
   const { RIPGREP_CONFIG_PATH: _, ...env } = lookingEnvironment(workspaceRoot);
-  // Files that name what is ignored may be links to others, and what makes no sense in them would be told.
-  if (name === 'rg') args.unshift('--no-ignore-messages');
+  if (name === 'rg') {
+    // These may be links. Of what they lead to, rg tells whatever makes no sense as a pattern.
+    if (['.ignore', '.rgignore', '.gitignore'].some(file => leadsToSystemFile(workspaceRoot, file)))
+      return undefined;
+    args.unshift('--no-ignore-messages');
+  }
   // That one tells which program a command of the user's would start.
   return { file, args, env: programName === 'which' ? { ...env, PATH: process.env.PATH } : env };
 }

@@ -104,6 +104,8 @@ test.each([
   'ls ~+ ~root',
   'rg . /',
   'rg -nL . src',
+  'find -L . -name x',
+  'rg -j99999999999 x',
   // Shells split these into words of their own.
   'find . $=ZSH_EXECUTION_STRING -name " -o -delete -o -name "',
   'git diff --no-index "$=X" "$~X" "$^X" "$+X"',

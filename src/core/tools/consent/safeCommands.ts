@@ -37,7 +37,7 @@ const fileOptions = optionsFrom(`
   --mime-type --no-buffer --no-dereference --no-pad --print0 --raw --separator= --version
 `);
 const ripgrepOptions = optionsFrom(`
-  -- -. -0 -A= -a -B= -b -C= -c -d= -E= -e= -F -f= -g= -H -h -I -i -j= -l -M= -m= -N -n -o -P -p -q -r= -S -s -T= -t= -U -u -V
+  -- -. -0 -A= -a -B= -b -C= -c -d= -E= -e= -F -f= -g= -H -h -I -i -l -M= -m= -N -n -o -P -p -q -r= -S -s -T= -t= -U -u -V
   -v -w -x -z --after-context= --auto-hybrid-regex --before-context= --binary --block-buffered --byte-offset --case-sensitive
   --color= --colors= --column --context= --context-separator= --count --count-matches --crlf --dfa-size-limit= --encoding=
   --engine= --field-context-separator= --field-match-separator= --file= --files --files-with-matches --files-without-match
@@ -48,12 +48,12 @@ const ripgrepOptions = optionsFrom(`
   --no-ignore-exclude --no-ignore-files --no-ignore-global --no-ignore-messages --no-ignore-parent --no-ignore-vcs
   --no-line-number --no-messages --no-mmap --no-require-git --no-unicode --null --null-data --one-file-system
   --only-matching --passthru --path-separator= --pcre2 --pcre2-version --pretty --quiet --regex-size-limit= --regexp=
-  --replace= --search-zip --smart-case --sort= --sort-files --sortr= --stats --stop-on-nonmatch --text --threads= --trim
+  --replace= --search-zip --smart-case --sort= --sort-files --sortr= --stats --stop-on-nonmatch --text  --trim
   --type= --type-add= --type-clear= --type-list --type-not= --unrestricted --version --vimgrep --with-filename --word-regexp
 `);
 const findOptions = optionsFrom(`
-  -a -amin= -and -anewer= -atime= -cmin= -cnewer= -ctime= -d -daystart -depth -E -empty -executable -false -follow -fstype=
-  -gid= -group= -H -ignore_readdir_race -ilname= -iname= -inum= -ipath= -iregex= -iwholename= -L -links= -lname= -ls
+  -a -amin= -and -anewer= -atime= -cmin= -cnewer= -ctime= -d -daystart -depth -E -empty -executable -false -fstype=
+  -gid= -group= -H -ignore_readdir_race -ilname= -iname= -inum= -ipath= -iregex= -iwholename= -links= -lname= -ls
   -maxdepth= -mindepth= -mmin= -mount -mtime= -name= -newer= -newermt= -nogroup -noleaf -not -nouser -nowarn -o -or -P
   -path= -perm= -print -print0 -printf= -prune -quit -readable -regex= -regextype= -samefile= -size= -true -type= -uid=
   -used= -user= -warn -wholename= -writable -xdev -xtype= --help --version

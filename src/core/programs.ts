@@ -75,7 +75,7 @@ export function startRipgrep(
   folder: string,
 ): ChildProcessByStdio<null, Readable, Readable> {
   // The user's own ripgrep settings are for the terminal; some of them would garble the output.
-  const { RIPGREP_CONFIG_PATH: _, ...env } = process.env;
+  const { RIPGREP_CONFIG_PATH: _, ...env } = usersEnvironment();
   return spawn(path, args, { cwd: folder, env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
 }
 

@@ -48,7 +48,7 @@ const ripgrepOptions = optionsFrom(`
   --no-ignore-exclude --no-ignore-files --no-ignore-global --no-ignore-messages --no-ignore-parent --no-ignore-vcs
   --no-line-number --no-messages --no-mmap --no-require-git --no-unicode --null --null-data --one-file-system
   --only-matching --passthru --path-separator= --pcre2 --pcre2-version --pretty --quiet --regex-size-limit= --regexp=
-  --replace= --search-zip --smart-case --sort= --sort-files --sortr= --stats --stop-on-nonmatch --text  --trim
+  --replace= --search-zip --smart-case --sort= --sort-files --sortr= --stats --stop-on-nonmatch --text --trim
   --type= --type-add= --type-clear= --type-list --type-not= --unrestricted --version --vimgrep --with-filename --word-regexp
 `);
 const findOptions = optionsFrom(`

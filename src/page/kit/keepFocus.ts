@@ -1,7 +1,7 @@
 import { TEXT_FIELD } from './lastInput.ts';
 
 /** What can open one of these gets the focus back from it. */
-const LAYER = '.app-menu, dialog';
+const LAYER = '.app-menu, dialog, [data-gives-focus-back]';
 const FOCUSABLE =
   'button:enabled, a[href], input:enabled, textarea:enabled, [contenteditable]:not([contenteditable="false"]), [role="treeitem"], [tabindex="0"]:not([role="separator"])';
 
@@ -79,7 +79,8 @@ export function keepFocus() {
     if (hiddenPane || target.matches(TEXT_FIELD)) hiddenField = hiddenPane ? focused : null;
     const layer = target.closest(LAYER);
     if (!layer) opener = null;
-    else if (focused && !layer.contains(focused)) opener = focused;
+    // What a menu opens comes from where that was opened.
+    else if (focused && !layer.contains(focused) && !focused.closest('.app-menu')) opener = focused;
     watch(target);
   });
 }

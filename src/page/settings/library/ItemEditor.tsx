@@ -34,6 +34,7 @@ export function ItemEditor(props: ItemEditorProps) {
     <form
       ref={formRef}
       className="item-editor"
+      data-gives-focus-back={props.formRef && ''}
       aria-label={label}
       onSubmit={event => {
         event.preventDefault();

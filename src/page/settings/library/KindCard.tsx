@@ -1,4 +1,4 @@
-import { memo, useEffect, useRef, useState, type ReactNode, type RefObject } from 'react';
+import { memo, useRef, type ReactNode } from 'react';
 import { ChevronDown, FolderGit2, RefreshCw, Trash2, UserRound } from 'lucide-react';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settingsRequests.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
@@ -43,9 +43,7 @@ export function KindCard({ kind, items, hasWorkspace, refresh, children }: KindC
     (scope === 'all' || scope === edited.item.scope) &&
     !listed.some(({ id }) => id === edited.item.id);
   const rows = isEditedGone ? [...listed, edited.item] : listed;
-  const listRef = useFocusAfterEditing(edited);
   const newItemRef = useRef<HTMLFormElement>(null);
-  const newButtonRef = useFocusOnceClosed(newItem !== null);
   const errorNote = error && <ActionError>{error.text}</ActionError>;
   // In a long list, one at its top would be out of sight.
   const hasErrorInRow = rows.some(({ id }) => id === error?.itemId);
@@ -71,7 +69,6 @@ export function KindCard({ kind, items, hasWorkspace, refresh, children }: KindC
           <NewButton
             kind={kind}
             hasWorkspace={hasWorkspace}
-            ref={newButtonRef}
             onChoose={scope => {
               items.startNew(kind, scope, hasWorkspace);
               // Its editor may have been open already.
@@ -96,9 +93,9 @@ export function KindCard({ kind, items, hasWorkspace, refresh, children }: KindC
       )}
       {!hasErrorInRow && errorNote}
       {rows.length > 0 && (
-        <ul ref={listRef} className="library-items">
+        <ul className="library-items">
           {rows.map(item => (
-            <li key={item.id} data-id={item.id}>
+            <li key={item.id}>
               {item.id === edited?.item.id ? (
                 <EditedItemEditor edited={edited} items={items} isSaving={isSaving} />
               ) : (
@@ -121,10 +118,9 @@ interface NewButtonProps {
   kind: LibraryKind;
   hasWorkspace: boolean;
   onChoose: (scope: LibraryScope) => void;
-  ref: RefObject<HTMLButtonElement | null>;
 }
 
-function NewButton({ kind, hasWorkspace, onChoose, ref }: NewButtonProps) {
+function NewButton({ kind, hasWorkspace, onChoose }: NewButtonProps) {
   const menu = useContextMenu();
   const { singular } = kindTexts[kind];
   const choose = (scope: LibraryScope) => {
@@ -135,7 +131,6 @@ function NewButton({ kind, hasWorkspace, onChoose, ref }: NewButtonProps) {
   return (
     <>
       <Button
-        ref={ref}
         aria-description={singular}
         aria-haspopup="menu"
         aria-expanded={menu.state !== null}
@@ -236,34 +231,4 @@ function EditedItemEditor({ edited, items, isSaving }: EditedItemEditorProps) {
       onCancel={() => items.cancelEdit()}
     />
   );
-}
-
-/** When an editor closes, whoever works by keyboard goes on at its row. */
-function useFocusAfterEditing(edited: EditedItem | null) {
-  const listRef = useRef<HTMLUListElement>(null);
-  const [id, setId] = useState<string>();
-  const editedId = edited?.item.id;
-  if (editedId !== undefined && editedId !== id) setId(editedId);
-  useEffect(() => {
-    if (editedId !== undefined || id === undefined || document.activeElement !== document.body) return;
-    const rows = [...(listRef.current?.children ?? [])] as HTMLElement[];
-    rows
-      .find(row => row.dataset.id === id)
-      ?.querySelector('button')
-      ?.focus();
-  }, [editedId, id]);
-  return listRef;
-}
-
-/** Whoever has worked in a new item's editor by keyboard goes on at the button that opened it. */
-function useFocusOnceClosed(isOpen: boolean) {
-  const buttonRef = useRef<HTMLButtonElement>(null);
-  useEffect(() => {
-    if (!isOpen) return;
-    const button = buttonRef.current;
-    return () => {
-      if (document.activeElement === document.body) button?.focus();
-    };
-  }, [isOpen]);
-  return buttonRef;
 }

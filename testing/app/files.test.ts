@@ -36,6 +36,7 @@ const edits = () => app.text('status');
 test.each([
   ['Windows line breaks', 'a\r\nb\r\n', ['x', 'End', 'Enter', 'y'], 'xa\r\ny\r\nb\r\n'],
   ['both kinds of line breaks', 'a\r\nb\nc\r\n', ['x', 'End', 'y', 'ArrowRight', 'z'], 'xay\r\nzb\nc\r\n'],
+  ['a last line moved up between them', 'a\r\nb\nc', ['Control+End', 'Alt+ArrowUp'], 'a\r\nc\nb'],
   ['a deleted break of two characters', 'a\r\nb\nc', ['ArrowDown', 'Home', 'Backspace'], 'ab\nc'],
   ['a byte order mark', '\ufeffa\n', ['x'], '\ufeffxa\n'],
   ['old line breaks', 'a\rb', ['x'], 'xa\rb'],

@@ -24,10 +24,10 @@ import { basicSetup } from 'codemirror';
 import { hasGoneOn } from '../../kit/lastInput.ts';
 import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
 import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
-import { mixedLineBreaks } from './mixedLineBreaks.ts';
+import { changeTextForm, keptTextForm } from './keptTextForm.ts';
 import { scrollThumb } from './scrollThumb.ts';
 import { textChanges } from './textChanges.ts';
-import { fileText, shownText, textFormOf, type TextForm } from './textForm.ts';
+import { fileText, shownLineNumber, shownText, textFormOf } from './textForm.ts';
 
 /** The editor's own begin with small letters, unlike everything else in the window. */
 const SEARCH_LABELS = {
@@ -66,7 +66,6 @@ const fromOutside = Annotation.define<true>();
 /** The text of one open file. It outlives its view, and with it undo, selection and the place in the text. */
 export class FileEditor {
   #file: EditedFile;
-  #form: TextForm;
   #state: EditorState;
   #view: EditorView | null = null;
   #host: EditorHost | null = null;
@@ -75,7 +74,6 @@ export class FileEditor {
 
   constructor(file: EditedFile) {
     this.#file = file;
-    this.#form = textFormOf(file.content);
     this.#state = this.#createState();
   }
 
@@ -111,7 +109,8 @@ export class FileEditor {
     this.#shownLocation = location;
     if (location.line !== undefined) {
       const { doc } = this.#currentState;
-      const { from, to } = doc.line(Math.min(Math.max(location.line, 1), doc.lines));
+      const number = shownLineNumber(location.line, this.#currentState.field(keptTextForm));
+      const { from, to } = doc.line(Math.min(Math.max(number, 1), doc.lines));
       this.#dispatch({
         selection: { anchor: from, head: to },
         effects: EditorView.scrollIntoView(from, { y: 'center' }),
@@ -133,14 +132,6 @@ export class FileEditor {
 
   #replaceText(content: string) {
     const form = textFormOf(content);
-    const wasMixed = this.#form.lineBreak === null;
-    this.#form = form;
-    if (wasMixed !== (form.lineBreak === null)) {
-      // The editor now sees other lines, so that nothing of before fits them.
-      this.#state = this.#createState();
-      this.#view?.setState(this.#state);
-      return;
-    }
     const { doc, selection } = this.#currentState;
     const next = this.#currentState.toText(shownText(content, form));
     const changes = textChanges(doc.toString(), next.toString());
@@ -168,22 +159,26 @@ export class FileEditor {
         selection.mainIndex,
       ),
       annotations: [fromOutside.of(true), isolateHistory.of('full')],
-      effects: changes.some(({ from, to }) => top > from && top < to)
-        ? EditorView.scrollIntoView(moved(top), { y: 'start', yMargin: 0 })
-        : [],
+      effects: [
+        changeTextForm.of(form),
+        ...(changes.some(({ from, to }) => top > from && top < to)
+          ? [EditorView.scrollIntoView(moved(top), { y: 'start', yMargin: 0 })]
+          : []),
+      ],
     });
   }
 
   #createState() {
+    const form = textFormOf(this.#file.content);
     return EditorState.create({
-      doc: shownText(this.#file.content, this.#form),
-      extensions: this.#extensions(),
+      doc: shownText(this.#file.content, form),
+      extensions: [keptTextForm.init(() => form), this.#extensions()],
     });
   }
 
   #extensions(): Extension {
     const { content, relativePath, editable } = this.#file;
-    const indentation = indentationOf(content);
+    const indentation = indentationOf(relativePath, content);
     return [
       Prec.highest(keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => this.#save() }])),
       basicSetup,
@@ -199,7 +194,7 @@ export class FileEditor {
       beginningInView,
       editorLanguageFor(relativePath) ?? [],
       indentation ? indentUnit.of(indentation) : [],
-      this.#form.lineBreak === null ? mixedLineBreaks : [],
+      keptTextForm,
       EditorState.readOnly.of(!editable),
       EditorView.editable.of(editable),
       // Without editing it can still be read, searched and copied by keyboard.
@@ -210,7 +205,7 @@ export class FileEditor {
       }),
       EditorView.updateListener.of(({ docChanged, state, transactions }) => {
         if (!docChanged || transactions.every(each => each.annotation(fromOutside))) return;
-        const text = fileText(state.doc, this.#form);
+        const text = fileText(state.doc, state.field(keptTextForm));
         const before = this.#file.content;
         this.#file = { ...this.#file, content: text };
         this.#host?.onChange(text, before);

@@ -9,6 +9,7 @@ import { sql } from '@codemirror/lang-sql';
 import { xml } from '@codemirror/lang-xml';
 import { yaml } from '@codemirror/lang-yaml';
 import type { LanguageSupport } from '@codemirror/language';
+import { lastPathSegment } from '../../../protocol/workbench.ts';
 
 const languages: [extensions: string, language: () => LanguageSupport][] = [
   ['js mjs cjs', () => javascript()],
@@ -33,16 +34,27 @@ const languageByExtension = new Map(
 
 /** Null for plain text. */
 export function editorLanguageFor(relativePath: string): LanguageSupport | null {
-  const extension = relativePath.toLowerCase().split('.').at(-1)!;
-  return languageByExtension.get(extension)?.() ?? null;
+  return languageByExtension.get(extensionOf(relativePath))?.() ?? null;
 }
 
-/** What the lines are indented with, unless none is. */
-export function indentationOf(text: string): string | undefined {
+const extensionOf = (path: string) => path.toLowerCase().split('.').at(-1)!;
+
+/** What the lines are indented with, unless none is and the language doesn't mind. */
+export function indentationOf(relativePath: string, text: string): string | undefined {
+  if (extensionOf(relativePath) === 'go' || isMakefile(relativePath, text)) return '\t';
   const indents = Array.from(text.slice(0, 50_000).matchAll(/^(?:\t|  +)(?=[^\s*])/gm), ([indent]) => indent);
   const tabs = indents.filter(indent => indent === '\t').length;
   if (indents.length === 0) return undefined;
   if (tabs * 2 > indents.length) return '\t';
   const byTwo = indents.filter(({ length }) => length % 4 === 2).length;
   return ' '.repeat(byTwo * 5 > indents.length ? 2 : 4);
+}
+
+/** Whose rules need tabs. Other files, such as "Makefile.toml", are only named after it. */
+function isMakefile(path: string, text: string) {
+  const name = lastPathSegment(path).toLowerCase();
+  const isNamedSo = /^(gnu|bsd)?makefile(\.|$)|\.(mk|mak|make|makefile)$/.test(name);
+  const extension = extensionOf(name);
+  const isOther = languageByExtension.has(extension) || ['toml', 'pl'].includes(extension);
+  return (isNamedSo && !isOther) || /^#!.*\bmake\b/.test(text);
 }

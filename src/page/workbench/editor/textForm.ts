@@ -3,24 +3,45 @@ import type { Text } from '@codemirror/state';
 /** What an editor doesn't show of a text, and must give back as it was. */
 export interface TextForm {
   byteOrderMark: string;
-  /** Null when not all lines end alike; then "\r" stays in the lines. */
-  lineBreak: string | null;
+  lineEnds: LineEnds;
 }
+
+/** One for all lines, or that of each line but the last when they differ. */
+export type LineEnds = string | readonly string[];
 
 const BYTE_ORDER_MARK = '\ufeff';
 
 export function textFormOf(text: string): TextForm {
-  const breaks = [/\r\n/, /(?<!\r)\n/, /\r(?!\n)/].flatMap(each => each.exec(text)?.[0] ?? []);
+  const kinds = [/\r\n/, /(?<!\r)\n/, /\r(?!\n)/].flatMap(each => each.exec(text)?.[0] ?? []);
   return {
     byteOrderMark: text.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK : '',
-    lineBreak: breaks.length > 1 ? null : (breaks[0] ?? '\n'),
+    lineEnds: kinds.length > 1 ? text.match(/\r\n?|\n/g)! : (kinds[0] ?? '\n'),
   };
 }
 
 export const shownText = (text: string, { byteOrderMark }: TextForm) => text.slice(byteOrderMark.length);
 
-export const fileText = (shown: Text, { byteOrderMark, lineBreak }: TextForm) =>
-  byteOrderMark + joinedLines(shown, lineBreak ?? '\n');
+export const fileText = (shown: Text, { byteOrderMark, lineEnds }: TextForm) =>
+  byteOrderMark + (typeof lineEnds === 'string' ? joinedLines(shown, lineEnds) : endedLines(shown, lineEnds));
+
+/** Other programs, and with them all line numbers from elsewhere, count no line that ends with "\r" among others. */
+export function shownLineNumber(line: number, { lineEnds }: TextForm): number {
+  if (typeof lineEnds === 'string') return line;
+  let index = 0;
+  for (let left = line - 1; left > 0 && index < lineEnds.length; index++)
+    if (lineEnds[index] !== '\r') left--;
+  return index + 1;
+}
+
+function endedLines(text: Text, ends: readonly string[]) {
+  const lines = joinedLines(text, '\n').split('\n');
+  const ended = lines.map((line, index) => {
+    // With an empty line between them, "\r" and "\n" would be read as one end.
+    const isCut = ends[index] === '\r' && ends[index + 1] === '\n' && lines[index + 1] === '';
+    return line + (isCut ? '\r\n' : (ends[index] ?? ''));
+  });
+  return ended.join('');
+}
 
 /** An edit leaves most parts of a text as they are, and their strings too: with each letter, a long one would take longer
  *  than everything else. */

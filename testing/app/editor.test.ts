@@ -395,3 +395,37 @@ test.each([
   );
   expect(prepared).toBe(expected);
 });
+
+test.each(['png', 'jpeg', 'webp'])('a picture that is cut off is refused: %s', async type => {
+  const refusal = await app.evaluate(async type => {
+    const canvas = new OffscreenCanvas(300, 200);
+    const context = canvas.getContext('2d')!;
+    for (let x = 0; x < 300; x++) {
+      context.fillStyle = `hsl(${x * 7} 80% 50%)`;
+      context.fillRect(x, x / 2, 3, 80);
+    }
+    const whole = await canvas.convertToBlob({ type });
+    const file = new File([whole.slice(0, whole.size * 0.7)], 'a', { type });
+    return seen.prepareImageAttachment(file).then(() => 'taken', String);
+  }, `image/${type}`);
+  expect(refusal).toBe('Error: Failed to decode image.');
+});
+
+test('the page goes on while a large picture is made fit to be sent', async () => {
+  const { took, longestPause } = await app.evaluate(async () => {
+    const canvas = new OffscreenCanvas(9000, 7000);
+    canvas.getContext('2d')!.fillRect(0, 0, 5000, 5000);
+    const file = new File([await canvas.convertToBlob()], 'a.png', { type: 'image/png' });
+    const began = performance.now();
+    let [last, longestPause] = [began, 0];
+    const ticking = setInterval(() => {
+      const now = performance.now();
+      longestPause = Math.max(longestPause, now - last);
+      last = now;
+    });
+    await seen.prepareImageAttachment(file);
+    clearInterval(ticking);
+    return { took: performance.now() - began, longestPause };
+  });
+  expect(longestPause).toBeLessThan(took / 2);
+});

@@ -2,11 +2,13 @@ import { READ_IMAGE_TYPES, type InlineImage } from '../../../protocol/messages.t
 import { isSoonDrawn } from '../../../protocol/svgDrawing.ts';
 import { isSoonDrawnAt } from '../../kit/isSoonDrawnAt.ts';
 import { imageLimitMessage } from '../../state/modelValues.ts';
+import { pictureInWorker } from './pictureInWorker.ts';
 
 const MAX_SIDE = 2000;
+/** In base64 no more than the 5 MiB that services take. */
 const MAX_FILE_BYTES = 3_932_160;
-const MAX_BASE64_LENGTH = 5_242_880;
-const JPEG_QUALITIES = [0.92, 0.86, 0.8, 0.72, 0.64, 0.56, 0.48, 0.4];
+/** Decoding takes four bytes for each. Phones make pictures of 200 million. */
+const MAX_PIXELS = 250_000_000;
 const TOO_LARGE = 'Image was too large. Try a smaller image.';
 const ENCODING_FAILED = 'Failed to encode image.';
 
@@ -19,39 +21,42 @@ export async function prepareImageAttachment(file: File): Promise<InlineImage> {
   }
   const address = URL.createObjectURL(file);
   try {
+    // Only its beginning is read for that.
     const image = await decodeImage(address, 'Failed to decode image.');
     const { width, height } = sizeOf(image);
     if (!width || !height) throw new Error(`Couldn't read ${name ?? 'image'} dimensions.`);
+    if (width * height > MAX_PIXELS) throw new Error(TOO_LARGE);
     const type = await readTypeOf(file);
-    const isReady = type && width <= MAX_SIDE && height <= MAX_SIDE;
-    if (isReady && file.size <= MAX_FILE_BYTES && Math.ceil(file.size / 3) * 4 <= MAX_BASE64_LENGTH) {
-      const picture = file.slice(0, file.size, type);
-      const data = await readDataUrl(picture, `Failed to read ${name ?? 'image'}.`);
+    const isReady = type && width <= MAX_SIDE && height <= MAX_SIDE && file.size <= MAX_FILE_BYTES;
+    if (isReady) {
+      await pictureInWorker({ source: file, isOpaque: true, maxBytes: MAX_FILE_BYTES });
+      const data = await readDataUrl(file.slice(0, file.size, type), `Failed to read ${name ?? 'image'}.`);
       return { data, mimeType: type, ...(name ? { name } : {}) };
     }
 
     const scale = Math.min(1, MAX_SIDE / width, MAX_SIDE / height);
-    const canvas = document.createElement('canvas');
-    canvas.width = Math.max(1, Math.round(width * scale));
-    canvas.height = Math.max(1, Math.round(height * scale));
-    const context = canvas.getContext('2d');
-    if (!context) throw new Error('Image compression is not supported in this browser.');
-    context.imageSmoothingQuality = 'high';
-    context.drawImage(image, 0, 0, canvas.width, canvas.height);
-    // A JPEG would lose the transparency.
-    if (type !== 'image/jpeg' && hasTransparency(context)) {
-      const data = await encode(canvas, 'image/png');
-      if (data) return withName(data, 'image/png', name, 'png');
-      throw new Error(TOO_LARGE);
-    }
-    for (const quality of JPEG_QUALITIES) {
-      const data = await encode(canvas, 'image/jpeg', quality);
-      if (data) return withName(data, 'image/jpeg', name, 'jpg');
-    }
-    throw new Error(TOO_LARGE);
+    const size = {
+      width: Math.max(1, Math.round(width * scale)),
+      height: Math.max(1, Math.round(height * scale)),
+    };
+    const picture = await pictureInWorker({
+      // Only the page can draw those.
+      source: /svg/i.test(file.type) ? await drawn(image, size) : file,
+      size,
+      isOpaque: type === 'image/jpeg',
+      maxBytes: MAX_FILE_BYTES,
+    });
+    if (!picture) throw new Error(TOO_LARGE);
+    const data = await readDataUrl(picture, ENCODING_FAILED);
+    const extension = picture.type === 'image/png' ? 'png' : 'jpg';
+    return { data, mimeType: picture.type, ...(name ? { name: withImageExtension(name, extension) } : {}) };
   } finally {
     URL.revokeObjectURL(address);
   }
+}
+
+function drawn(image: HTMLImageElement, { width, height }: { width: number; height: number }) {
+  return createImageBitmap(image, { resizeWidth: width, resizeHeight: height, resizeQuality: 'high' });
 }
 
 /** Which of the files can still be added to a message, or why none can. */
@@ -122,21 +127,6 @@ function sizeOf(image: HTMLImageElement) {
   return { width: image.naturalWidth || image.width, height: image.naturalHeight || image.height };
 }
 
-function hasTransparency(context: CanvasRenderingContext2D) {
-  const { data } = context.getImageData(0, 0, context.canvas.width, context.canvas.height);
-  for (let alpha = 3; alpha < data.length; alpha += 4) if (data[alpha]! < 255) return true;
-  return false;
-}
-
-/** Null when it is too large to be sent. */
-async function encode(canvas: HTMLCanvasElement, type: string, quality?: number): Promise<string | null> {
-  const blob = await toBlob(canvas, type, quality);
-  if (!blob) throw new Error(ENCODING_FAILED);
-  if (blob.size > MAX_FILE_BYTES) return null;
-  const data = await readDataUrl(blob, ENCODING_FAILED);
-  return data.length - data.indexOf(',') - 1 > MAX_BASE64_LENGTH ? null : data;
-}
-
 function toBlob(canvas: HTMLCanvasElement, type: string, quality?: number) {
   return new Promise<Blob | null>(resolve => canvas.toBlob(resolve, type, quality));
 }
@@ -148,8 +138,4 @@ function readDataUrl(blob: Blob, failure: string) {
     reader.onerror = () => reject(new Error(failure));
     reader.readAsDataURL(blob);
   });
-}
-
-function withName(data: string, mimeType: string, name: string | undefined, extension: string): InlineImage {
-  return { data, mimeType, ...(name ? { name: withImageExtension(name, extension) } : {}) };
 }

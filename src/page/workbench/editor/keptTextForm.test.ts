@@ -62,7 +62,7 @@ test.each<[string, string, (text: EditedText) => unknown, string]>([
   ['lines are joined', 'a\r\nb\nc\n', text => text.replace(1, 2, ''), 'ab\nc\n'],
   ['a line is pasted', 'a\r\nb\nc\n', text => text.replace(4, 4, 'x\r\ny\r\n'), 'a\r\nb\nx\ny\nc\n'],
   ['new text for all', 'a\r\nb\n', text => text.replace(0, 4, '').replace(0, 0, 'x\ny\n'), 'x\r\ny\r\n'],
-  ['what parts two ends is deleted', 'a\rb\nc', text => text.replace(2, 3, ''), 'a\r\n\nc'],
+  ['what parts two ends is deleted', 'a\rb\nc', text => text.replace(2, 3, ''), 'a\r\r\nc'],
 ])('line ends of two kinds: %s, and undoing brings back all', (_, before, edit, after) => {
   const text = new EditedText(before);
   expect(text.saved).toBe(before);

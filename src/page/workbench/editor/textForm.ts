@@ -33,16 +33,6 @@ export function shownLineNumber(line: number, { lineEnds }: TextForm): number {
   return index + 1;
 }
 
-function endedLines(text: Text, ends: readonly string[]) {
-  const lines = joinedLines(text, '\n').split('\n');
-  const ended = lines.map((line, index) => {
-    // With an empty line between them, "\r" and "\n" would be read as one end.
-    const isCut = ends[index] === '\r' && ends[index + 1] === '\n' && lines[index + 1] === '';
-    return line + (isCut ? '\r\n' : (ends[index] ?? ''));
-  });
-  return ended.join('');
-}
-
 /** An edit leaves most parts of a text as they are, and their strings too: with each letter, a long one would take longer
  *  than everything else. */
 const joinedParts = new WeakMap<Text, { lineBreak: string; joined: string }>();
@@ -57,4 +47,29 @@ function joinedLines(text: Text, lineBreak: string): string {
     : text.sliceString(0, undefined, lineBreak);
   joinedParts.set(text, { lineBreak, joined });
   return joined;
+}
+
+const endedParts = new WeakMap<Text, { ends: readonly string[]; before: number; ended: string }>();
+
+/** Each line with its own end; `before` counts the lines before this part of the text. */
+function endedLines(text: Text, ends: readonly string[], before = 0): string {
+  const known = endedParts.get(text);
+  if (known?.ends === ends && known.before === before) return known.ended;
+  let ended = '';
+  let index = before;
+  if (text.children) {
+    for (const part of text.children) {
+      ended += endedLines(part, ends, index);
+      index += part.lines;
+    }
+  } else {
+    for (const line of text.iterLines()) {
+      // With nothing between them, "\r" and "\n" would be read as one end.
+      const isCut = line === '' && ends[index] === '\n' && ends[index - 1] === '\r';
+      ended += line + (isCut ? '\r\n' : (ends[index] ?? ''));
+      index++;
+    }
+  }
+  endedParts.set(text, { ends, before, ended });
+  return ended;
 }

@@ -1,4 +1,5 @@
 import { execFile } from 'node:child_process';
+import { appendFileSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -84,4 +85,17 @@ test('a folder that became a link after it was looked up takes no write elsewher
   await expect(overwriteRealFile(join(root, 'folder'), 'mine')).rejects.toThrow('a link');
   expect(await readdir(join(root, 'elsewhere'))).toEqual(['old.txt']);
   expect(await readFile(join(root, 'elsewhere/old.txt'), 'utf8')).toBe('theirs');
+});
+
+test('what another program appends while a text is made from the file is in that text', async () => {
+  const root = await folderForTest({ 'a.txt': 'old\n' });
+  const path = join(root, 'a.txt');
+  const asked: string[] = [];
+  await overwriteRealFile(path, present => {
+    asked.push(String(present));
+    if (asked.length === 1) appendFileSync(path, 'appended\n');
+    return `${present}mine\n`;
+  });
+  expect(asked).toEqual(['old\n', 'old\nappended\n']);
+  expect(await readFile(path, 'utf8')).toBe('old\nappended\nmine\n');
 });

@@ -1,9 +1,18 @@
-import { constants } from 'node:fs';
+import { constants, fstatSync, ftruncateSync, writeSync } from 'node:fs';
 import { lstat, open, readFile, readlink, realpath, rm, type FileHandle } from 'node:fs/promises';
 import { isMissingFileError } from './atomicWrites.ts';
+import { identityOf, isSameFile } from './fileIdentity.ts';
 import { findRealPath } from './realPath.ts';
 
 const MAX_PADDING = 1024 * 1024;
+/** A log that is written all the time never stays as it was read. */
+const MAX_READS = 3;
+
+/**
+ * Makes the text from what the file holds, or fails if that must stay. It gets null when the file is missing or can't be
+ * read, and is asked again when somebody has changed it meanwhile.
+ */
+export type TextFor = (present: Buffer | null) => string;
 
 /**
  * Writes a text file of the user's and answers what it held before: null when
@@ -27,7 +36,7 @@ export async function overwriteFile(
  */
 export async function overwriteRealFile(
   path: string,
-  text: string | Buffer,
+  text: string | Buffer | TextFor,
   mode = 0o666,
 ): Promise<Buffer | null> {
   const existing = await lstat(path).catch(error => {
@@ -45,12 +54,14 @@ export async function overwriteRealFile(
     place = await placeOf(file, path);
     if (comparable(place) !== comparable(path))
       throw new Error(`Cannot write ${path}: it leads elsewhere now.`);
-    if (existing) before = await readFile(path).catch(() => null);
-    const bytes = typeof text === 'string' ? Buffer.from(text) : text;
-    const { size } = await file.stat();
-    await makeRoom(file, size, bytes.length);
+    const next = await nextContent(file, existing && path, text);
+    before = next.before;
+    // Nothing may wait from there to the last cut: what another program writes meanwhile is lost.
+    makeRoom(file, next.size, next.bytes.length);
     try {
-      await replaceContent(file, bytes, size);
+      replaceContent(file, next.bytes, next.size);
+      // A full network drive may say so only now.
+      await file.sync();
     } catch (error) {
       if (before) await putBack(file, before, path, error as Error);
       throw error;
@@ -62,6 +73,20 @@ export async function overwriteRealFile(
     await file.close();
   }
   return before;
+}
+
+/** What is to be written over what the file holds at this very moment. */
+async function nextContent(file: FileHandle, path: string | null, text: string | Buffer | TextFor) {
+  for (let reads = 1; ; reads++) {
+    const known = identityOf(await file.stat());
+    const before = path === null ? null : await readFile(path).catch(() => null);
+    const next = typeof text === 'function' ? text(before) : text;
+    const bytes = typeof next === 'string' ? Buffer.from(next) : next;
+    const present = fstatSync(file.fd);
+    if (isSameFile(known, identityOf(present)) || reads === MAX_READS) {
+      return { before, bytes, size: present.size };
+    }
+  }
 }
 
 /** Never follows a link at the end of the path, nor opens a file as a new one that has come to lie there meanwhile. */
@@ -80,35 +105,36 @@ function placeOf(file: FileHandle, path: string): Promise<string> {
 const comparable = (path: string) => path.normalize('NFC').toLowerCase();
 
 /** The one step that a full disk refuses, while nothing of the old text is gone yet. */
-async function makeRoom(file: FileHandle, size: number, needed: number) {
+function makeRoom({ fd }: FileHandle, size: number, needed: number) {
   if (needed <= size) return;
   try {
-    await writeAt(file, Buffer.alloc(needed - size, '\n'), size);
+    writeAt(fd, Buffer.alloc(needed - size, '\n'), size);
   } catch (error) {
-    await file.truncate(size);
+    ftruncateSync(fd, size);
     throw error;
   }
 }
 
-async function replaceContent(file: FileHandle, bytes: Buffer, size: number) {
+function replaceContent({ fd }: FileHandle, bytes: Buffer, size: number) {
   const padding = Math.min(Math.max(0, size - bytes.length), MAX_PADDING);
-  await writeAt(file, Buffer.concat([bytes, Buffer.alloc(padding, '\n')]), 0);
+  writeAt(fd, Buffer.concat([bytes, Buffer.alloc(padding, '\n')]), 0);
   // Another program may have written a shorter text meanwhile, which must not grow.
-  if ((await file.stat()).size > bytes.length) await file.truncate(bytes.length);
-  // A full network drive may say so only now.
-  await file.sync();
+  if (fstatSync(fd).size > bytes.length) ftruncateSync(fd, bytes.length);
 }
 
 async function putBack(file: FileHandle, before: Buffer, path: string, failure: Error) {
-  await replaceContent(file, before, before.length).catch(error => {
+  try {
+    replaceContent(file, before, before.length);
+    await file.sync();
+  } catch (error) {
     throw new Error(
-      `${failure.message}. ${path} is damaged: its old text could not be put back (${error.message}).`,
+      `${failure.message}. ${path} is damaged: its old text could not be put back (${(error as Error).message}).`,
     );
-  });
+  }
 }
 
-async function writeAt(file: FileHandle, bytes: Buffer, position: number) {
+function writeAt(fd: number, bytes: Buffer, position: number) {
   for (let written = 0; written < bytes.length;) {
-    written += (await file.write(bytes, written, bytes.length - written, position + written)).bytesWritten;
+    written += writeSync(fd, bytes, written, bytes.length - written, position + written);
   }
 }

@@ -176,16 +176,19 @@ export function overwriteTextFile(path: string, content: string, replaces?: stri
 }
 
 async function overwriteText(path: string, content: string, replaces: string | undefined) {
-  const size = await sizeOfFile(path);
-  const present = await readStart(path, Math.min(size, MAX_EDITED_BYTES));
-  if (size <= MAX_EDITED_BYTES && !present.includes(0)) refuseUnlessUtf8(present);
-  // Of a file that has become long, the user may know only the part that is shown.
-  const isPresent = (text: string) =>
-    text === present.toString() || text === present.toString('utf8', 0, MAX_PREVIEW_BYTES);
-  if (replaces !== undefined && !isPresent(replaces) && !isPresent(content)) {
-    throw new Error(OVERTAKEN_FILE);
-  }
-  await overwriteRealFile(path, content);
+  // Refuses what is no file.
+  await sizeOfFile(path);
+  await overwriteRealFile(path, present => {
+    if (!present) throw new Error(`Cannot read ${path}, so it could not be compared before saving.`);
+    if (present.length <= MAX_EDITED_BYTES && !present.includes(0)) refuseUnlessUtf8(present);
+    // Of a file that has become long, the user may know only the part that is shown.
+    const isPresent = (text: string) =>
+      [MAX_EDITED_BYTES, MAX_PREVIEW_BYTES].some(length => text === present.toString('utf8', 0, length));
+    if (replaces !== undefined && !isPresent(replaces) && !isPresent(content)) {
+      throw new Error(OVERTAKEN_FILE);
+    }
+    return content;
+  });
 }
 
 /** For what a file holds before a text is saved that was made from it. */

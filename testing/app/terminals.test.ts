@@ -42,6 +42,31 @@ test('a terminal opens in the project, takes what is typed and ends with its she
   await app.waitForGone('tab', 'harbour');
 });
 
+test('words of an input method reach the shell once and whole', async () => {
+  const app = await openTerminal();
+  const taken = { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 };
+  for (const word of ['echo ', 'tiếng ', 'việt']) {
+    for (let length = 1; length <= word.length; length++) {
+      await app.session.send('Input.dispatchKeyEvent', taken);
+      const text = word.slice(0, length);
+      await app.session.send('Input.imeSetComposition', {
+        text,
+        selectionStart: length,
+        selectionEnd: length,
+      });
+    }
+    await write(app, word);
+  }
+  // Some methods write a sign without composing it, or take back what stands before it.
+  for (const sign of ['!', '?']) {
+    await app.session.send('Input.dispatchKeyEvent', taken);
+    await write(app, sign);
+  }
+  await app.session.send('Input.dispatchKeyEvent', { ...taken, commands: ['deleteBackward'] });
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/echo tiếng việt!\s+tiếng việt!\s/);
+});
+
 test('a screen reader finds what terminals print', async () => {
   const browser = join(await folderForTest(), 'browser');
   const script = `#!/bin/sh\nexec '${findChromium()}' "$@" --force-renderer-accessibility\n`;

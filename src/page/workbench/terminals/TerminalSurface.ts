@@ -9,6 +9,7 @@ import { isWebAddress } from '../../kit/openExternal.ts';
 import { remember } from '../../kit/remember.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { copyText } from '../../kit/useCopy.ts';
+import { isTakenByMethod, takeMethodInput } from './methodInput.ts';
 import { onThemeChange, terminalTheme } from './terminalTheme.ts';
 
 const FIT_DELAY_MS = 48;
@@ -100,6 +101,7 @@ export class TerminalSurface {
       () => host.removeEventListener('mousemove', pointed, { capture: true }),
       () => host.removeEventListener('mousedown', pointed, { capture: true }),
       () => host.removeEventListener('paste', pasted, { capture: true }),
+      takeMethodInput(this.#widget),
       onThemeChange(() => (this.#widget.options.theme = terminalTheme())),
     );
     void orvanteelWindow.reportTerminalDrawn({ id, length: 0 });
@@ -282,9 +284,10 @@ export class TerminalSurface {
   /** False for keys that the terminal is to leave alone. */
   #onKey(event: KeyboardEvent): boolean {
     if (event.type !== 'keydown') return true;
+    if (isTakenByMethod(event)) return false;
     if (matchPaneShortcut(event, isMacPlatform, true)) return false;
     const { ctrlKey, shiftKey, altKey, metaKey } = event;
-    const key = event.key.toLowerCase();
+    const key = latinKey(event);
     // The way back from the full screen is there from everywhere.
     if (key === 'f11' && matchMedia('(display-mode: fullscreen)').matches) return false;
     // A shell has no use for it, and the menu is to be reached from here, too; programs on the whole screen say "F10 Quit".
@@ -316,6 +319,11 @@ export class TerminalSurface {
     }
     return true;
   }
+}
+
+/** Where the key writes Cyrillic, for one, its place says which it is. */
+function latinKey({ key, code }: KeyboardEvent) {
+  return (/^[^\0-\x7f]$/.test(key) ? code.replace('Key', '') : key).toLowerCase();
 }
 
 const isReadAloud = () => localStorage.getItem(READ_ALOUD_KEY) === 'true';

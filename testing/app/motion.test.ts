@@ -227,6 +227,25 @@ test('what is read stays where it is while a panel opens and closes beside it', 
   expect(await whatWasSeen(app)).toHaveLength(1);
 });
 
+test('beside the overview, the text gets its new width in one step when a panel opens and closes', async () => {
+  const { app, service } = await launch();
+  await app.resize(1440, 700);
+  service.turn(wordsAndLinks);
+  await sendMessage(app, 'Begin');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'Show overview');
+  await app.waitFor('complementary', 'Overview');
+  await watchFrames(app, () =>
+    String(document.querySelector('.transcript-rows')!.getBoundingClientRect().width),
+  );
+  await app.click('button', /^Show right panel/);
+  await app.waitFor('button', 'Hide panel');
+  expect(await whatWasSeen(app)).toEqual(['760', '456']);
+  await app.click('button', 'Hide panel');
+  await app.waitFor('complementary', 'Overview');
+  expect(await whatWasSeen(app)).toEqual(['760', '456']);
+});
+
 test('another conversation comes with its panels; nothing glides', async () => {
   const { app, service } = await launch();
   await app.resize(1400, 700);

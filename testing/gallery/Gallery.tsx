@@ -32,6 +32,7 @@ export function Gallery() {
   const overview = useOverviewColumn({
     sessionId,
     centrePane: centrePaneRef.current,
+    paneWidth: layout.centreWidth,
     wanted: overviewWanted,
     setWanted: setOverviewWanted,
     workspaceSelected: true,

@@ -150,6 +150,7 @@ function shellSizes(layout: PaneLayout): CSSProperties {
   return {
     '--sidebar-w': `${layout.sidebarWidth}px`,
     '--right-pane-w': `${layout.rightWidth}px`,
+    '--center-pane-w': `${layout.centreWidth}px`,
     '--pane-overlay-w': `${layout.overlayWidth}px`,
     '--bottom-panel-h': `${layout.bottomHeight}px`,
     '--overview-w': '280px',

@@ -59,9 +59,11 @@ export function CentrePane({ layout, hidden, covered, onToggleTerminal }: Centre
   const content = useHeldContent(useApp(centreContent), isPluginsOpen);
   const workspaceSelected = useApp(hasWorkspace);
 
+  // Only then it is known which room the first conversation leaves.
+  const hasStarted = useHasStarted();
   const overview = useOverviewColumn({
-    // Only then it is known which room the first conversation leaves.
-    centrePane: useHasStarted() ? paneRef.current : null,
+    centrePane: hasStarted ? paneRef.current : null,
+    paneWidth: hasStarted ? layout.centreWidth : 0,
     sessionId,
     wanted: useApp(state => state.overviewWanted),
     setWanted: overviewWanted => app.set({ overviewWanted }),

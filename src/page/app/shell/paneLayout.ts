@@ -162,12 +162,15 @@ export function fitPaneSizes(sizes: PaneSizes, { viewport, docked }: Surrounding
   const rightMax = Math.max(room - (docked.sidebar ? sizes.sidebar + SPLITTER : 0), RIGHT_MIN);
   const right = Math.min(sizes.right, rightMax);
   const sidebarMax = clamp(room - (docked.right ? right + SPLITTER : 0), SIDEBAR.min, SIDEBAR.max);
+  const sidebar = Math.min(sizes.sidebar, sidebarMax);
+  const besideCentre = (docked.sidebar ? sidebar + SPLITTER : 0) + (docked.right ? right + SPLITTER : 0);
   const bottomMax = maxBottomPanelHeight(viewport.height);
   return {
-    sidebar: Math.min(sizes.sidebar, sidebarMax),
+    sidebar,
     sidebarMax,
     right,
     rightMax,
+    centre: Math.max(viewport.width - besideCentre, Math.min(CENTRE_MIN, viewport.width)),
     fileTree: sizes.fileTree,
     bottom: clamp(sizes.bottom, BOTTOM.min, bottomMax),
     bottomMax,

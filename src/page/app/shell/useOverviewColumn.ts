@@ -6,6 +6,8 @@ import { useOverviewFit } from './useOverviewFit.ts';
 
 interface OverviewColumnOptions {
   centrePane: HTMLElement | null;
+  /** Where its neighbours leave it, once they have glided there; 0 until that is known. */
+  paneWidth: number;
   /** Of the conversation in it. */
   sessionId: string;
   /** The user wants to see it; survives restarts. */
@@ -17,12 +19,13 @@ interface OverviewColumnOptions {
 /** Whether the overview stands beside the chat, lies over it, or is hidden. */
 export function useOverviewColumn({
   centrePane,
+  paneWidth,
   sessionId,
   wanted,
   setWanted,
   workspaceSelected,
 }: OverviewColumnOptions) {
-  const { fits, peek, setPeek } = useOverviewFit(centrePane, wanted && workspaceSelected);
+  const { fits, peek, setPeek } = useOverviewFit(paneWidth, wanted && workspaceSelected);
   const docked = wanted && workspaceSelected && fits;
   const shown = docked || (workspaceSelected && peek);
   // On its way out it keeps the look that it had.

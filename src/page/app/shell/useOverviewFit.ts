@@ -1,5 +1,4 @@
-import { useEffect, useLayoutEffect, useState } from 'react';
-import { flushSync } from 'react-dom';
+import { useEffect, useState } from 'react';
 import { overviewFits } from './overviewFit.ts';
 
 /** Presses here don't end a peek. The overview's toggle button carries `data-overview-toggle`. */
@@ -8,22 +7,12 @@ const BELONGS_TO_OVERVIEW = '.overview-column, [data-overview-toggle], .app-menu
 const KEEPS_PEEK = `${BELONGS_TO_OVERVIEW}, .thread-header, dialog`;
 
 /** Whether the overview has room beside the chat, and whether it lies over the chat for a moment. */
-export function useOverviewFit(centrePane: HTMLElement | null, active: boolean) {
-  const [fits, setFits] = useState(false);
+export function useOverviewFit(paneWidth: number, active: boolean) {
+  const [didFit, setFits] = useState(false);
+  const fits = overviewFits(paneWidth, didFit);
+  if (fits !== didFit) setFits(fits);
   const [peek, setPeek] = useState(false);
   if (peek && (fits || !active)) setPeek(false);
-
-  // Before anything is painted, or the chat would be seen without the overview first.
-  useLayoutEffect(() => {
-    if (!centrePane) return;
-    const measure = (width: number) => setFits(didFit => overviewFits(width, didFit));
-    measure(centrePane.clientWidth);
-    const observer = new ResizeObserver(entries =>
-      flushSync(() => measure(entries.at(-1)!.contentRect.width)),
-    );
-    observer.observe(centrePane);
-    return () => observer.disconnect();
-  }, [centrePane]);
 
   useEffect(() => {
     if (!peek) return;

@@ -99,6 +99,8 @@ export function usePaneLayout({ sessionId }: { sessionId: string | null | undefi
   return {
     sidebarWidth: fitted.sidebar,
     rightWidth: fitted.right,
+    /** Once its neighbours have opened or closed, and while the right panel fills its room. */
+    centreWidth: fitted.centre,
     overlayWidth: overlay ? overlayPaneWidth(overlay, sizes, viewport.width) : 0,
     fileTreeWidth: fitted.fileTree,
     sidebarDocked: docked.sidebar,

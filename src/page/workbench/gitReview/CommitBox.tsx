@@ -54,20 +54,22 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
           void review.commit();
         }}
       />
-      <Button
-        type="submit"
-        primary
-        title={`Commit (${COMMIT_KEY})${elsewhere ? `\n${elsewhere} of them outside of this folder` : ''}`}
-        disabled={!commitMessage.trim() && !isCommitting}
-        pending={isCommitting}
-      >
-        {commitLabel(stagedCount, elsewhere, fileCount, snapshot?.operation === 'merge')}
-      </Button>
-      {isCommitting && (
-        <Button className="review-stop" onClick={() => review.stop('commit')}>
-          Stop
+      <div className="commit-actions">
+        <Button
+          type="submit"
+          primary
+          title={`Commit (${COMMIT_KEY})${elsewhere ? `\n${elsewhere} of them outside of this folder` : ''}`}
+          disabled={!commitMessage.trim() && !isCommitting}
+          pending={isCommitting}
+        >
+          {commitLabel(stagedCount, elsewhere, fileCount, snapshot?.operation === 'merge')}
         </Button>
-      )}
+        {isCommitting && (
+          <Button className="review-stop" onClick={() => review.stop('commit')}>
+            Stop
+          </Button>
+        )}
+      </div>
       {commitError && (
         <p role="alert" className="review-error">
           {commitError}

@@ -1,9 +1,9 @@
 import { access, mkdir, readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
+import { compareNames } from '../protocol/nameOrder.ts';
 import type { FolderAnswer, FolderListing } from './drawn.ts';
 
-const byName = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' }).compare;
 const isWindows = process.platform === 'win32';
 
 /** The folders in a folder, for the folder picker. `typed` is a path as a user writes it. */
@@ -24,7 +24,7 @@ export async function listFolders(typed: string): Promise<FolderAnswer> {
         if (isFolder) folders.push({ name: entry.name, path: full, hidden: entry.name.startsWith('.') });
       }),
     );
-    folders.sort((one, other) => byName(one.name, other.name));
+    folders.sort((one, other) => compareNames(one.name, other.name));
     const above = dirname(path);
     return { listing: { path, parent: above !== path ? above : isWindows ? '' : null, home, folders } };
   } catch (error) {

@@ -1,5 +1,6 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, parse } from 'node:path';
+import { compareNames } from '../../protocol/nameOrder.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import type { ExternalSkill, LibraryScope } from '../../protocol/settingsRequests.ts';
 import { contains, findRealPath } from '../storage/realPath.ts';
@@ -7,7 +8,6 @@ import { expandHome } from '../storage/identity.ts';
 import { ReadingRoom } from '../storage/readingRoom.ts';
 import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
-import { compareNames } from '../workspace/nameOrder.ts';
 import { readWholeValue, splitFrontMatter } from '../../protocol/frontMatter.ts';
 import { createScopedItem, decode, isMarkdownFile } from './scopedItems.ts';
 

@@ -1,4 +1,5 @@
 import { realpath, stat } from 'node:fs/promises';
+import { compareNames } from '../../protocol/nameOrder.ts';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 
@@ -62,7 +63,7 @@ export async function listManualSkills(
     if (skill && !skillByPath.has(skill.path)) skillByPath.set(skill.path, skill);
   }
   return [...skillByPath.values()].sort(
-    (left, right) => left.name.localeCompare(right.name) || left.id.localeCompare(right.id),
+    (left, right) => compareNames(left.name, right.name) || compareNames(left.id, right.id),
   );
 }
 

@@ -2,6 +2,7 @@ import { readFile as readFileWithCallback, stat as statWithCallback, type Stats 
 import { mkdir, readdir } from 'node:fs/promises';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import { promisify } from 'node:util';
+import { compareNames } from '../../protocol/nameOrder.ts';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
 import { isMissingFileError, removeDirectoryIfEmpty } from '../storage/atomicWrites.ts';
@@ -14,7 +15,6 @@ import { overwriteFile } from '../storage/overwriteFile.ts';
 import { ReadingRoom } from '../storage/readingRoom.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
-import { compareNames } from '../workspace/nameOrder.ts';
 import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
 import { buildItemMarkdown, parseItem, switchItemText, type ItemText } from './itemText.ts';
 

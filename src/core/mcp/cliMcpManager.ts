@@ -2,6 +2,7 @@ import { dirname, join, resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
+import { compareNames } from '../../protocol/nameOrder.ts';
 import type { Off } from '../../protocol/off.ts';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import { objectsIn, trimmedText } from '../../protocol/values.ts';
@@ -568,7 +569,7 @@ export class CliMcpManager implements McpManager {
    */
   async getStatus(workspaceRoot: string, isPatient = true): Promise<McpServerStatus[]> {
     await this.#loadConfig(workspaceRoot);
-    const entries = [...this.#servers.values()].sort((a, b) => a.name.localeCompare(b.name));
+    const entries = [...this.#servers.values()].sort((a, b) => compareNames(a.name, b.name));
     const enabled = entries.filter(({ name }) => this.isEnabled(name));
     await Promise.allSettled(
       enabled.map(entry => {

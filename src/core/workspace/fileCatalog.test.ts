@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
+import { compareNames } from '../../protocol/nameOrder.ts';
 import { FileCatalog } from './fileCatalog.ts';
-import { compareNames } from './nameOrder.ts';
 
 test.each<[query: string, paths: string[], recentPaths?: string[]]>([
   ['app', ['app', 'src/App.md', 'src/app.txt', 'src/apple.txt', 'lib/mapper.txt', 'docs/a-p-p.md']],

@@ -1,5 +1,5 @@
+import { compareNames } from '../../protocol/nameOrder.ts';
 import { FileSearchQuery, lettersOf, normalize, scoreFilePath } from './fileSearchRanking.ts';
-import { compareNames } from './nameOrder.ts';
 
 export type CatalogRequest =
   | { type: 'search'; query: string; recentPaths: string[]; limit: number }

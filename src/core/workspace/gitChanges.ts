@@ -8,8 +8,8 @@ import {
   type GitChangesSnapshot,
   type GitLineStats,
 } from '../../protocol/git.ts';
+import { compareNames } from '../../protocol/nameOrder.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
-import { compareNames } from './nameOrder.ts';
 import {
   findRepositoryRoot,
   findWorkspacePrefix,

@@ -22,6 +22,8 @@ test('lists folders first, each group as people sort names, without build output
     '.gitignore': '',
     'b/inside.txt': '',
     'Zoo.txt': '',
+    'note-19.txt': '',
+    'note-2.txt': '',
     'alpha.txt': '',
     'Éclair.txt': '',
     'Beta.txt': '',
@@ -35,6 +37,8 @@ test('lists folders first, each group as people sort names, without build output
     'file Beta.txt',
     'file Éclair.txt',
     'file folder link',
+    'file note-2.txt',
+    'file note-19.txt',
     'file Zoo.txt',
   ]);
   expect(await listWorkspaceEntries(root, 'b')).toEqual([

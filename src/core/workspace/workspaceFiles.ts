@@ -1,6 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { mkdir, open, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, join, relative, resolve } from 'node:path';
+import { compareNames } from '../../protocol/nameOrder.ts';
 import { OVERTAKEN_FILE, type FilePreview, type WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
@@ -9,7 +10,6 @@ import { overwriteRealFile } from '../storage/overwriteFile.ts';
 import { findRealPath } from '../storage/realPath.ts';
 import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
 import { findGenerated } from './generatedFolders.ts';
-import { compareNames } from './nameOrder.ts';
 
 const MAX_PREVIEW_BYTES = 512 * 1024;
 /** What is being edited is read whole, unless somebody has put something quite different in its place. */

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
+import { compareNames } from '../../protocol/nameOrder.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { LinePreview, TextSearchFile, TextSearchResult } from '../../protocol/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
 import { signalWithTimeout } from '../signalWithTimeout.ts';
 import { LineSplitter } from '../tools/ripgrepSearch.ts';
-import { sortPaths, toPosix } from '../tools/toolPaths.ts';
+import { toPosix } from '../tools/toolPaths.ts';
 import { namesNotSearched } from './generatedFolders.ts';
 
 const MAX_MATCHES = 500;
@@ -39,16 +40,14 @@ export async function searchWorkspaceText(workspaceRoot: string, query: string):
         signal,
       );
     const found = await find(search.signal);
-    const byPath = new Map(found.files.map(file => [file.relativePath, file]));
-    const sorted = { ...found, files: sortPaths(byPath.keys()).map(path => byPath.get(path)!) };
-    if (found.matchCount < MAX_MATCHES) return sorted;
+    if (found.matchCount < MAX_MATCHES) return found;
     // Which matches came first was chance. Mostly as many are found quickly in order, too.
     const limited = signalWithTimeout(search.signal, SORTED_SEARCH_LIMIT_MS);
     try {
       return await find(limited, ['--sort', 'path']);
     } catch (error) {
       if (search.signal.aborted || error !== limited.reason) throw error;
-      return sorted;
+      return found;
     }
   } finally {
     if (running === search) running = undefined;
@@ -176,7 +175,9 @@ class MatchCollector {
 
   result(): TextSearchResult {
     return {
-      files: [...this.#fileByPath.values()],
+      files: [...this.#fileByPath.values()].sort((left, right) =>
+        compareNames(left.relativePath, right.relativePath),
+      ),
       matchCount: this.#matchCount,
       fileCount: this.#fileByPath.size,
       truncated: this.truncated,

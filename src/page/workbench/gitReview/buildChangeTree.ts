@@ -1,3 +1,4 @@
+import { compareNames } from '../../../protocol/nameOrder.ts';
 import type { TreePlace } from '../../kit/Tree.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';
 
@@ -14,8 +15,6 @@ export type ChangeTreeRow = TreePlace & { name: string; path: string } & (
     { kind: 'folder' } | { kind: 'file'; file: ReviewedFile }
   );
 
-const { compare } = new Intl.Collator();
-
 export function buildChangeTree(files: readonly ReviewedFile[]): ChangeTreeNode {
   const root: ChangeTreeNode = { name: '', path: '', directories: [], files: [] };
   const nodeByPath = new Map([['', root]]);
@@ -31,8 +30,8 @@ export function buildChangeTree(files: readonly ReviewedFile[]): ChangeTreeNode 
   for (const file of files)
     folderAt(file.path.slice(0, Math.max(fileNameStart(file.path) - 1, 0))).files.push(file);
   for (const { directories, files } of nodeByPath.values()) {
-    directories.sort((left, right) => compare(left.name, right.name));
-    files.sort((left, right) => compare(left.path, right.path));
+    directories.sort((left, right) => compareNames(left.name, right.name));
+    files.sort((left, right) => compareNames(left.path, right.path));
   }
   return root;
 }

@@ -83,7 +83,7 @@ class User {
   lostCount = 0;
   readonly #home: string;
   readonly #backendUrl: string;
-  readonly #project: string;
+  #project = '';
   readonly #worktrees: string;
   #random: number;
   #env: NodeJS.ProcessEnv = {};
@@ -100,7 +100,6 @@ class User {
   constructor(home: string, backendUrl: string, seed: number) {
     this.#home = home;
     this.#backendUrl = backendUrl;
-    this.#project = join(home, 'harbour');
     this.#worktrees = join(home, '.orvanteel', 'desktop', 'worktrees');
     this.#random = seed * 2654435761 || 1;
   }
@@ -112,7 +111,7 @@ class User {
   async begin() {
     this.#env = { ...process.env, ...(await environmentOfHome(this.#home)) };
     await this.#launch();
-    await openProject(this.app!, 'harbour', {
+    this.#project = await openProject(this.app!, 'harbour', {
       'a.txt': 'One\n',
       '.gitattributes': '*.txt merge=union\n*.nb filter=outputs\n',
     });
@@ -142,7 +141,7 @@ class User {
       await acting;
       this.#log.push('killed');
       // Git says so to whoever comes next, and the user deletes them.
-      this.#sh(this.#home, `find harbour/.git -name '*.lock' -delete`);
+      this.#sh(this.#project, `find .git -name '*.lock' -delete`);
       await this.#launch();
     } else {
       await action();
@@ -219,7 +218,7 @@ class User {
   async #colleaguePushes() {
     const file = this.#pick(FILES.filter(each => !each.startsWith('nested') && !each.endsWith('.nb')));
     this.#sh(
-      join(this.#home, 'colleague'),
+      join(this.#project, '..', 'colleague'),
       `git pull -q --no-rebase --no-edit || { git merge --abort; exit; }
       mkdir -p "$(dirname '${file}')"; echo "Theirs ${this.#step}" >>'${file}'
       git add --force '${file}'; git commit -qm Theirs; git push -q`,

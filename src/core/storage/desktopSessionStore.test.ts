@@ -445,6 +445,9 @@ test('a link that leads to another project by now shows only the conversations o
   await symlink(next, link);
   expect(await store.listSessionSummaries(link)).toEqual([]);
   expect(await store.listSessionSummaries(project)).toMatchObject([{ id }]);
+  await rm(project, { recursive: true });
+  expect(await store.listSessionSummaries(link)).toEqual([]);
+  expect((await load(id)).workspaceRoot).toBe(project);
 });
 
 test('a picture is stored once for the project, until its last conversation is deleted', async () => {

@@ -2,7 +2,7 @@ import { access } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { createFolder, writeJsonAtomically } from './atomicWrites.ts';
 import { contains, findRealPath } from './realPath.ts';
-import { storageRootOf } from './identity.ts';
+import { sameWorkspacePath, storageRootOf } from './identity.ts';
 import { readJsonFile } from './jsonFile.ts';
 
 const FILE_NAME = 'project-paths.json';
@@ -21,7 +21,12 @@ interface Places {
 export async function findProjectPaths(openedPath: string, realPath: string): Promise<string[]> {
   const present = [...new Set([realPath, resolve(openedPath)])];
   const noted = await Promise.all(present.map(path => readNote(storageRootOf(path))));
-  const paths = [...new Set([...present, ...noted.flat()])];
+  const known = [...new Set([...present, ...noted.flat()])];
+  // A path that leads elsewhere while all is still there belongs to another project by now.
+  const areItsOwn = await Promise.all(
+    known.map(async path => (await isGone(path)) || sameWorkspacePath(await findRealPath(path), realPath)),
+  );
+  const paths = known.filter((_, index) => areItsOwn[index]);
   if (present.length > 1 && noted.some(known => !paths.every(path => known.includes(path)))) {
     await Promise.all(paths.map(path => writeNote(storageRootOf(path), paths))).catch(error => {
       console.warn(`[SessionStorage] Could not note the paths of ${openedPath}:`, error);
@@ -35,7 +40,11 @@ export function findMovedPlaces(storageRoot: string): <Named extends Places>(nam
   const newRootByRoot = new Map<string, Promise<string | undefined>>();
   const findNewRoot = async (root: string) => {
     if (!root || !(await isGone(root))) return undefined;
-    for (const path of await readNote(storageRoot)) if (!(await isGone(path))) return findRealPath(path);
+    for (const path of await readNote(storageRoot)) {
+      // Both have to know of each other: a link may lead to another project since.
+      const isSameProject = !(await isGone(path)) && (await readNote(storageRootOf(path))).includes(root);
+      if (isSameProject) return findRealPath(path);
+    }
     return undefined;
   };
   return async named => {

@@ -261,7 +261,7 @@ function Review(props: ReviewProps) {
           }
           description={[
             `${discardText(discarding)} This cannot be undone.`,
-            ...discardNotes(discarding),
+            ...discardNotes(discarding, snapshot.hasMoreSteps),
             state.error,
           ]
             .filter(Boolean)
@@ -402,14 +402,17 @@ function discardText({ entries, scope }: Discard): string {
 }
 
 /** What else there is to know before. */
-function discardNotes({ repositories, ending }: Discard): string[] {
+function discardNotes({ repositories, ending }: Discard, hasMoreSteps = false): string[] {
   const notes: string[] = [];
   if (ending) {
     const name = ending === 'am' ? 'applying of patches' : ending;
     const isBranchMoved = ending === 'rebase' || ending === 'am';
-    notes.push(
-      `This also ends the ${name} that is under way${isBranchMoved ? ': the branch goes back to what it was before' : ''}.`,
-    );
+    const effect = isBranchMoved
+      ? ': the branch goes back to what it was before'
+      : hasMoreSteps
+        ? ', and leaves out the commits that would follow'
+        : '';
+    notes.push(`This also ends the ${name} that is under way${effect}.`);
   }
   if (repositories.length === 1) notes.push(`“${repositories[0]}” is a repository of its own and stays.`);
   if (repositories.length > 1) {

@@ -1,5 +1,5 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process';
-import { constants, realpathSync } from 'node:fs';
+import { constants, existsSync, realpathSync } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable } from 'node:stream';
@@ -76,7 +76,27 @@ export function startRipgrep(
 ): ChildProcessByStdio<null, Readable, Readable> {
   // The user's own ripgrep settings are for the terminal; some of them would garble the output.
   const { RIPGREP_CONFIG_PATH: _, ...env } = usersEnvironment();
-  return spawn(path, args, { cwd: folder, env, stdio: ['ignore', 'pipe', 'pipe'], windowsHide: true });
+  const start = withinMemory(path, args);
+  return spawn(start.file, start.args, {
+    cwd: folder,
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+  });
+}
+
+/** Far more than looking at a project needs, in kilobytes. */
+const MOST_MEMORY_KB = 4_000_000;
+
+/**
+ * For programs that read a project without being asked to: any ".ignore" in it may be a link to something endless, which
+ * would fill the memory. Only Linux holds a program to such a limit.
+ */
+export function withinMemory(file: string, args: string[]): { file: string; args: string[] } {
+  // Whatever is missing fails in the usual way then.
+  if (process.platform !== 'linux' || !existsSync(file)) return { file, args };
+  const script = `ulimit -d ${MOST_MEMORY_KB} 2>/dev/null; exec "$0" "$@"`;
+  return { file: '/bin/sh', args: ['-c', script, file, ...args] };
 }
 
 export async function isExecutableFile(path: string): Promise<boolean> {

@@ -139,6 +139,19 @@ test.runIf(process.platform === 'linux')(
   },
 );
 
+test.runIf(process.platform === 'linux')(
+  'a search does not fill the memory, whatever endless file a project has it read',
+  async () => {
+    const root = await folderForTest({ rg: '#!/bin/sh\necho "at most $(ulimit -d)" >&2; exit 2' });
+    const path = join(root, 'rg');
+    await chmod(path, 0o755);
+    const found = await grepHandler({ pattern: 'x' }, root, {
+      findRipgrep: async () => ({ path, source: 'path' }),
+    });
+    expect(found.error).toMatch(/^at most \d+$/);
+  },
+);
+
 test('finds lines that are not valid UTF-8', async () => {
   const root = await folderForTest({ 'a.txt': Buffer.from('caf\xe9 foo\nb\u2028foo', 'latin1') });
   expect((await grepHandler({ pattern: 'foo' }, root)).output).toContain('a.txt:1:caf\ufffd foo');

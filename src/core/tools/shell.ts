@@ -1,5 +1,5 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { isExecutableFile, usersEnvironment } from '../programs.ts';
+import { isExecutableFile, usersEnvironment, withinMemory } from '../programs.ts';
 
 export interface ProgramStart {
   /** With a shell, the whole command. */
@@ -18,7 +18,9 @@ export function spawnCommand(
   cwd: string,
   outputFile: number,
 ): ChildProcess {
-  const child = spawn(file, args, {
+  // Without a shell it is one that nobody was asked about.
+  const start = shell ? { file, args } : withinMemory(file, args);
+  const child = spawn(start.file, start.args, {
     shell,
     cwd,
     env,

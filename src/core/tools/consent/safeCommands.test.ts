@@ -61,6 +61,9 @@ test.each([
   'head -c 9999999999999 $X',
   'rg -nf/dev/zero x',
   'file -f /dev/zero',
+  // Links may lead there, too.
+  'ls -LaR',
+  'ls -R --dereference',
   // Options that change files or start programs, in every spelling that a shell undoes.
   'find . -delete',
   "find . '-delete'",

@@ -6,7 +6,8 @@ import { holdsSystemFiles, leadsToSystemFile } from './systemFiles.ts';
 
 /** By program: whether its other words keep it from changing anything, starting programs, and reading what a file lists. */
 const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
-  ls: () => true,
+  // Links may lead to folders of the system that have no end.
+  ls: words => !words.some(word => /^(-[^-]*L|--de)/.test(word)),
   pwd: () => true,
   which: () => true,
   where: () => true,

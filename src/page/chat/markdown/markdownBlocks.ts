@@ -139,24 +139,49 @@ export function readMarkdown(
   return builder;
 }
 
-function divideLongTexts(node: Element, inTurn: boolean) {
+function divideLongTexts(node: Element, inTurn: boolean, isInTable = node.tagName === 'table') {
   if (node.tagName === 'code') {
     // A block's code alone may need few.
     if (inTurn) node.properties.dataManyFonts = true;
     return;
   }
   node.children = node.children.flatMap<ElementContent>(child => {
-    if (child.type === 'element') divideLongTexts(child, inTurn);
+    if (child.type === 'element') divideLongTexts(child, inTurn, isInTable || child.tagName === 'table');
     if (child.type !== 'text') return [child];
     if (inTurn) {
       return partsInTurn(child.value).map(part =>
         element('span', { className: ['in-turn'] }, [textNode(part)]),
       );
     }
-    return partsOfLongText(child.value).flatMap((part, index) =>
-      index ? [element('wbr'), textNode(part)] : [textNode(part)],
-    );
+    return isInTable ? withWholeWords(child.value) : dividedText(child.value);
   });
+}
+
+const dividedText = (text: string): ElementContent[] =>
+  partsOfLongText(text).flatMap((part, index) =>
+    index ? [element('wbr'), textNode(part)] : [textNode(part)],
+  );
+
+/** What stands between spaces, and amounts with their own. Some scripts have no spaces between their words. */
+const WORDS =
+  /(?:[^\s\p{Ideographic}\p{sc=Hira}\p{sc=Kana}\p{sc=Thai}\p{sc=Laoo}\p{sc=Khmr}\p{sc=Mymr}]|(?<=\d) (?=\d{3}(?!\d)|\p{Sc}|%)|(?<=\p{Sc}) (?=\d))+/gu;
+/** Where the browser would break them. */
+const BREAKS = /\S[-‐–—?]\S| /;
+/** What is longer is an address or the like. */
+const LONGEST_WORD = 40;
+
+/** In a narrow column of a table, the browser would break dates and amounts, too. */
+function withWholeWords(text: string): ElementContent[] {
+  const parts: ElementContent[] = [];
+  let end = 0;
+  for (const { 0: word, index } of text.matchAll(WORDS)) {
+    if (word.length > LONGEST_WORD || !BREAKS.test(word)) continue;
+    if (index > end) parts.push(...dividedText(text.slice(end, index)));
+    parts.push(element('span', { className: ['whole-word'] }, [textNode(word)]));
+    end = index + word.length;
+  }
+  if (end < text.length) parts.push(...dividedText(text.slice(end)));
+  return parts;
 }
 
 const nearView = (lines: number) => ({ className: ['near-view'], style: `--lines: ${lines}` });

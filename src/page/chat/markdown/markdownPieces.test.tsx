@@ -106,6 +106,17 @@ test.each([
   expect(joined.replace(/\s+/g, ' ')).toBe(drawnAtOnce(text).replace(/\s+/g, ' '));
 });
 
+test.each([
+  ['paid on 2026-03-14, at 10:00-12:00', ['2026-03-14,', '10:00-12:00']],
+  ['about 12 500 € for 3 ships', ['12 500 €']],
+  ['港湾株式会社-東京', []],
+  [`see ${'long-'.repeat(20)}`, []],
+])('in a table, of "%s" the browser may not break %j', (text, whole) => {
+  const html = drawnAtOnce(`| ${text} |\n|---|\n\n${text}`);
+  expect(html.match(/(?<=whole-word">)[^<]*/g) ?? []).toEqual(whole);
+  expect(html.replace(/<[^>]*>/g, '')).toBe(text + text);
+});
+
 test('a long document is drawn to its end, as those of published packages are', () => {
   const code = '```\na\n```\n\n'.repeat(200);
   const sponsors = `<a href="https://example.com/sponsor"><img alt="A sponsor"></a>\n`.repeat(400);

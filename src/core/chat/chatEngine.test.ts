@@ -704,9 +704,13 @@ test('the end of a background command goes on with the conversation, unless it w
   expect(textsOf((await chat.stored()).messages)).toEqual(again);
 });
 
-test.each(['the same person', 'somebody else'])(
-  'the end of a background command waits until its user is signed in again, here %s',
-  async who => {
+test.each([
+  ['the same person', false],
+  ['the same person', true],
+  ['somebody else', false],
+])(
+  'the end of a background command waits until its user is signed in again, here %s, told by the service: %j',
+  async (who, isToldByService) => {
     const notify: Parameters<ChatHost['tools']['createShellNotifications']>[1][] = [];
     const { tools } = runningTools(async ({ toolId }) => ({ toolId, result: {} }));
     const signedIn = { person: 'robin', token: 'robin-1' as string | undefined };
@@ -729,15 +733,22 @@ test.each(['the same person', 'somebody else'])(
     chat.service.turn(turn => turn.reply('Started'));
     await chat.send('Build it');
 
-    signedIn.token = undefined;
+    if (isToldByService) {
+      chat.service.turn({ status: 401, body: { error: 'Unauthorized' } });
+    } else {
+      signedIn.token = undefined;
+    }
     await notify[0]([], () => true);
-    expect(ofType(chat.events, 'error').at(-1)).toMatchObject({ message: NOT_SIGNED_IN });
+    expect(ofType(chat.events, 'error').at(-1)).toMatchObject(
+      isToldByService ? { statusCode: 401 } : { message: NOT_SIGNED_IN },
+    );
+    const before = requests().length;
     const isSame = who === 'the same person';
     Object.assign(signedIn, isSame ? { token: 'robin-2' } : { person: 'kim', token: 'kim-1' });
     chat.service.turn(turn => turn.reply('It is built'));
     await chat.engine.continueAfterSignIn();
     await chat.host.state.activeRunTasks.get(chat.sessionId);
-    expect(requests()).toHaveLength(isSame ? 2 : 1);
+    expect(requests()).toHaveLength(before + (isSame ? 1 : 0));
     if (isSame) return;
 
     await notify[0]([], () => true);

@@ -57,7 +57,7 @@ export class ChatEngine {
     };
     state.runEvents.begin(started);
     // The window hasn't begun it, and a message that is sent there from now on has to wait.
-    if (isRemote) this.#host.push('desktop:chat-event', started);
+    if (isRemote || (earlierToken && !notification)) this.#host.push('desktop:chat-event', started);
     const task = this.#keep(sessionId, submission)
       .then(() => this.runChat(startInput, { retry, notification, earlierToken, edit, remote: isRemote }))
       .catch(error => this.#reportFailure(sessionId, error, !retry))

@@ -177,10 +177,10 @@ export class ChatRun {
   async #prepare() {
     const { stopSignal, backendUrl } = this.#client;
     const { state, signIn } = this.#host;
-    const { earlierToken, notification } = this.#options;
+    const { earlierToken } = this.#options;
     const accessToken = await untilStopped(signIn.getAccessToken(backendUrl, earlierToken), stopSignal);
     if (!accessToken && !this.#mustStop) {
-      if (notification) state.awaitingSignIn.add(this.#runId);
+      if (earlierToken) state.awaitingSignIn.add(this.#runId);
       throw new Error((await this.#isSomebodyElseSignedIn(earlierToken)) ? OTHER_ACCOUNT : NOT_SIGNED_IN);
     }
     this.#client.setAuthToken(accessToken);
@@ -627,6 +627,9 @@ export class ChatRun {
     this.#outcome = 'failed';
     const failure = await this.#explainFailure(message, details);
     const { message: shown, retryable, statusCode } = failure;
+    // The service may tell only now that the session has ended.
+    const isOwnerGone = statusCode === 401 || shown === OTHER_ACCOUNT;
+    if (isOwnerGone && this.#options.earlierToken) this.#host.state.awaitingSignIn.add(this.#runId);
     const rollback = await this.#settleFailedTurn(shown, retryable);
     const canRetry = !rollback && (retryable || statusCode === 401);
     // Of a change that was taken back nothing is left to be answered.

@@ -267,6 +267,8 @@ export class ComposerDraft {
 
   /** False when something else stands there, or the message would be overtaken by those behind it. */
   #restoreIntoDraft(conversation: Conversation, payload: RestorablePayload): boolean {
+    // A draft has no place for the plan, and without it the sentence would approve the latest one.
+    if (payload.approvedPlan) return false;
     const { id } = conversation;
     const draft = this.#draftOf(conversation, this.#app.get().composerImages);
     const hasRoom = conversation.messageQueue.length === 0 && isFree(draft, payload);

@@ -973,6 +973,7 @@ test('a plan that waits for its decision is shown as its file says it now', asyn
   const messages: CanonicalMessage[] = [userMessage('Plan it', 't1'), { ...reply(''), toolCalls }, result];
   const { app, desktop } = await openPage([{ ...earlier, id: 'a', messages }], {
     readWorkspaceFile: async ({ relativePath }: { relativePath: string }) => ({ relativePath, content }),
+    startChat: () => refusal('Busy.'),
   });
   content = 'Use steel.';
   app.files.noteChanges();
@@ -985,7 +986,10 @@ test('a plan that waits for its decision is shown as its file says it now', asyn
   app.prompts.handlePlanDecision(plan()!.id!, 'implement');
   await settled();
   expect(plan()).toMatchObject({ approvalStatus: 'approved', artifact: { markdown: content } });
-  expect(desktop.sent('startChat')).toMatchObject([{ approvedPlan: { path: 'plan.md' } }]);
+  const approval = { approvedPlan: { path: 'plan.md' } };
+  expect(desktop.sent('startChat')).toMatchObject([approval]);
+  // It came to nothing. In the composer, the sentence would be about the latest plan.
+  expect(app.get().currentConversation).toMatchObject({ composerDraftText: '', messageQueue: [approval] });
 });
 
 test('a message sent into a new worktree takes its conversation there, or comes back', async () => {

@@ -127,7 +127,9 @@ function QueueButtons({ message, pendingId, ...handlers }: QueueButtonsProps) {
   const of = lineOf(message.text);
   return (
     <div className="queue-buttons">
-      <QueueIconButton label="Edit" of={of} icon={Pencil} onClick={() => handlers.onQueueEdit?.(message)} />
+      {!message.approvedPlan && (
+        <QueueIconButton label="Edit" of={of} icon={Pencil} onClick={() => handlers.onQueueEdit?.(message)} />
+      )}
       <IconButton
         name={isSending ? 'Sending…' : 'Send now'}
         aria-description={of}

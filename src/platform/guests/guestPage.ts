@@ -51,6 +51,18 @@ interface GuestNeeds {
   keyLeft(key: LeftKey): void;
 }
 
+/** What is known of one document of a page. It goes with the document. */
+interface ShownDocument {
+  url: string;
+  title: string;
+  icon?: string;
+  toldIcon?: string;
+  /** It stands for one that could not be loaded. */
+  isError: boolean;
+  /** It answers a form. */
+  isPosted: boolean;
+}
+
 let lastId = 0;
 
 /** One page of the built-in browser, from its birth until its tab closes or its process dies. */
@@ -79,18 +91,13 @@ export class GuestPageView implements GuestPage {
   #keys: { takes(key: KeyInput): boolean; onTaken(key: KeyInput): void } | null = null;
   #frames: GuestFrames | null = null;
   #find: FindInPage | null = null;
-  #url = '';
-  #title = '';
-  #icon: string | undefined;
-  #toldIcon = '';
+  #document: ShownDocument = { url: '', title: '', isError: false, isPosted: false };
   #loading = false;
   /** Nothing of the next document has come yet. */
   #isLeaving = false;
   /** Where it was last sent, until it goes there. */
   #leaving: object | null = null;
   #changedAt = -Infinity;
-  /** The shown document stands for one that could not be loaded. */
-  #showsError = false;
   #dialog: PageDialog | null = null;
   /** The user is being asked whether a form shall be sent again. */
   #resend: { ignoreCache: boolean } | null = null;
@@ -98,7 +105,6 @@ export class GuestPageView implements GuestPage {
   #refusesDialogs = false;
   /** The next document was asked for by sending a form. */
   #isPosting = false;
-  #isPosted = false;
   /** Since the element was last told that something loads. */
   #hasFailed = false;
   #history = { canGoBack: false, canGoForward: false };
@@ -144,11 +150,12 @@ export class GuestPageView implements GuestPage {
     return this.#life === 'destroyed';
   }
   url() {
-    return this.#url;
+    return this.#document.url;
   }
   /** A document without a title is called by its address, as browsers do. */
   title() {
-    return this.#title || this.#url.replace(/^https?:\/\//, '');
+    const { title, url } = this.#document;
+    return title || url.replace(/^https?:\/\//, '');
   }
   leavingDocument() {
     return this.#loading && this.#isLeaving;
@@ -157,7 +164,7 @@ export class GuestPageView implements GuestPage {
     return this.#dialog;
   }
   posted() {
-    return this.#isPosted;
+    return this.#document.isPosted;
   }
   loadingMainFrame() {
     return this.#loading;
@@ -232,7 +239,7 @@ export class GuestPageView implements GuestPage {
   showsBlank() {
     this.#hasBegun = true;
     this.#blankEntry = 'removed';
-    this.#url = 'about:blank';
+    this.#document.url = 'about:blank';
     this.#tellMoved();
     this.#tell('domready');
   }
@@ -259,9 +266,10 @@ export class GuestPageView implements GuestPage {
   }
 
   reload({ ignoreCache }: { ignoreCache: boolean } = { ignoreCache: false }) {
-    if (!this.#isPosted) return this.#reload(ignoreCache);
+    const { url, isPosted } = this.#document;
+    if (!isPosted) return this.#reload(ignoreCache);
     this.#resend = { ignoreCache };
-    this.#tell('dialog', { kind: 'resend', url: this.#url, message: '', value: '' } satisfies PageDialog);
+    this.#tell('dialog', { kind: 'resend', url, message: '', value: '' } satisfies PageDialog);
   }
 
   #dropResend() {
@@ -272,7 +280,7 @@ export class GuestPageView implements GuestPage {
 
   #reload(ignoreCache: boolean) {
     // Before its first document there is only the blank page of its beginning.
-    if (this.destroyed || !this.#url) return;
+    if (this.destroyed || !this.#document.url) return;
     unlessGone(
       (async () => {
         if (!(await this.#endStuckScriptBeforeLeaving())) return;
@@ -358,7 +366,7 @@ export class GuestPageView implements GuestPage {
 
   /** The user goes on to the page that the browser warns of. */
   passWarning() {
-    if (!this.#showsError) return;
+    if (!this.#document.isError) return;
     const frames = this.#frames!;
     const event = `new CustomEvent('${WARNING_PASSED}', { detail: '${frames.secret}' })`;
     unlessGone(frames.evaluateInEach(`location.protocol === 'chrome-error:' && dispatchEvent(${event})`));
@@ -428,7 +436,7 @@ export class GuestPageView implements GuestPage {
   /** What it was opened for is nothing to be shown, so its tab closes. Answers the page to go on in. */
   #yield(): GuestPageView | null {
     const opener = this.#opener;
-    if (!opener || opener.destroyed || this.#url) return null;
+    if (!opener || opener.destroyed || this.#document.url) return null;
     this.#tell('needless');
     return opener;
   }
@@ -478,23 +486,23 @@ export class GuestPageView implements GuestPage {
       this.#isLeaving = false;
       this.#takeDialogs();
       this.#dropResend();
-      this.#isPosted = this.#isPosting;
+      this.#document = {
+        url: frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''),
+        title: '',
+        isError: frame.unreachableUrl !== undefined,
+        isPosted: this.#isPosting,
+      };
       this.#isPosting = false;
-      this.#showsError = frame.unreachableUrl !== undefined;
-      this.#url = frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? '');
-      this.#title = '';
-      this.#icon = undefined;
-      this.#toldIcon = '';
       this.#tellMoved();
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (!isMain(frameId)) return;
       this.#takeDialogs();
-      if (url.length <= LONGEST_ADDRESS) this.#url = url;
+      if (url.length <= LONGEST_ADDRESS) this.#document.url = url;
       this.#tellMoved();
     });
     session.on('Page.domContentEventFired', () => {
-      if (!this.#url) return;
+      if (!this.#document.url) return;
       if (this.#blankEntry === 'there') {
         this.#blankEntry = 'removed';
         unlessGone(session.send('Page.resetNavigationHistory'));
@@ -503,7 +511,7 @@ export class GuestPageView implements GuestPage {
       void this.#tellIcon();
     });
     session.on('Page.loadEventFired', () => {
-      if (this.#showsError) unlessGone(this.#explainFailure());
+      if (this.#document.isError) unlessGone(this.#explainFailure());
       else this.#loadFinished.emit();
     });
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
@@ -557,8 +565,8 @@ export class GuestPageView implements GuestPage {
         return this.windowRequested(message.url);
       case 'head': {
         const before = this.title();
-        this.#title = cutText(message.title.trim(), LONGEST_TITLE);
-        this.#icon = message.icon;
+        this.#document.title = cutText(message.title.trim(), LONGEST_TITLE);
+        this.#document.icon = message.icon;
         if (this.title() !== before) this.#tell('titlechange', { title: this.title() });
         if (!this.#loading) void this.#tellIcon();
       }
@@ -573,13 +581,13 @@ export class GuestPageView implements GuestPage {
 
   /** The next document may need the process in which the shown one runs. Answers false when there is nowhere to go any
    *  more: somebody wants to go elsewhere meanwhile, or to stay, or a new page has taken over. */
-  async #endStuckScriptBeforeLeaving(nextUrl = this.#url): Promise<boolean> {
+  async #endStuckScriptBeforeLeaving(nextUrl = this.#document.url): Promise<boolean> {
     const leaving = (this.#leaving = {});
     this.#refuseDialogs();
     // It doesn't answer the debugger while it waits for another document.
     if (this.leavingDocument()) unlessGone(this.#session.send('Page.stopLoading'));
     // Without an address it has no scripts.
-    const hasEnded = !this.#url || (await this.#endStuckScript());
+    const hasEnded = !this.#document.url || (await this.#endStuckScript());
     if (this.#leaving !== leaving || this.destroyed) return false;
     if (!hasEnded) this.#needs.replace(nextUrl);
     return hasEnded;
@@ -673,7 +681,7 @@ export class GuestPageView implements GuestPage {
   }
 
   #tellMoved(type: 'navigate' | 'loadstop' = 'navigate') {
-    const url = this.#url;
+    const url = this.#document.url;
     this.#telling = this.#telling.then(async () => {
       await this.#readHistory().catch(() => {});
       this.#tellNow(type, type === 'navigate' ? { url } : undefined);
@@ -686,17 +694,19 @@ export class GuestPageView implements GuestPage {
 
   #tellNow(type: string, detail: unknown) {
     if (this.destroyed) return;
+    const { url, isError, isPosted } = this.#document;
     this.#needs.tellElement(type, detail, {
-      url: this.#url,
+      url,
       title: this.title(),
-      showsFailure: this.#showsError,
-      posted: this.#isPosted,
+      showsFailure: isError,
+      posted: isPosted,
       ...this.#history,
     });
   }
 
   /** What only the page knows that the browser shows in place of the missing one. */
   async #explainFailure() {
+    const shown = this.#document;
     const { result } = await this.#session.send('Runtime.evaluate', {
       expression: `({
         isPassable: loadTimeDataRaw.overridable === true,
@@ -704,16 +714,17 @@ export class GuestPageView implements GuestPage {
       })`,
       returnByValue: true,
     });
-    if (result.value && this.#showsError) this.#tell('explained', result.value);
+    if (result.value && shown === this.#document) this.#tell('explained', result.value);
   }
 
   async #tellIcon() {
-    const url = this.#url;
-    if (this.#showsError || !/^https?:/.test(url)) return;
-    const icon = this.#icon ?? new URL('/favicon.ico', url).href;
-    if (icon === this.#toldIcon) return;
-    this.#toldIcon = icon;
+    const shown = this.#document;
+    if (shown.isError || !/^https?:/.test(shown.url)) return;
+    const icon = shown.icon ?? new URL('/favicon.ico', shown.url).href;
+    if (icon === shown.toldIcon) return;
+    shown.toldIcon = icon;
     const address = await readPageIcon(this.#session, this.#needs.targetId, icon);
-    if (address && icon === this.#toldIcon) this.#tell('favicons', { urls: [address] });
+    if (address && shown === this.#document && icon === shown.toldIcon)
+      this.#tell('favicons', { urls: [address] });
   }
 }

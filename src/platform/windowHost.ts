@@ -42,6 +42,8 @@ export class WindowHost {
 
   /** Set by whoever knows that the browser may reload the page without anybody having wanted it. */
   isMistakenReload: () => boolean = () => false;
+  /** Set by whoever knows of dialogs of the browser's that cover the window. True when one goes in its place. */
+  closesDialog: () => boolean = () => false;
 
   readonly #browser: WindowBrowser;
   #connection: Connection | null = null;
@@ -260,7 +262,7 @@ export class WindowHost {
       if (type !== 'beforeunload') return;
       const accept = this.#closing !== null;
       unlessGone(session.send('Page.handleJavaScriptDialog', { accept }));
-      if (!accept && !isReloading) this.closeRefused.emit();
+      if (!accept && !isReloading && !this.closesDialog()) this.closeRefused.emit();
       isReloading = false;
     });
   }

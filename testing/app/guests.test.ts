@@ -679,6 +679,25 @@ test('a page may ask for a security key once after a press in it', async () => {
   expect(await asks()).toBe('NotAllowedError');
 });
 
+test('whoever closes the window under the dialog for security keys closes the dialog only', async () => {
+  const { app, open, call, shows } = await launchWithGuest();
+  await app.evaluate(() => guest.remove());
+  // Only a page that its user has worked with can object to its end.
+  await app.press('a');
+  await open(`http://localhost:${site.port}/keys`);
+  await shows('Page /keys');
+  await (await app.guest()).click('button', 'press');
+  const answered = call(
+    'run',
+    `navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } }).catch(({ name }) => name)`,
+  );
+  expect(await call('run', '"waits"')).toBe('waits');
+  await app.session.send('Page.close');
+  expect(await answered).toBe('NotAllowedError');
+  await app.session.send('Page.close');
+  await app.exited;
+});
+
 test('a window that a page opens asks its user nothing before its guards are there, and holds up nobody', async () => {
   const { app, open, call, shows } = await launchWithGuest();
   await app.evaluate(() => guest.remove());

@@ -1,6 +1,6 @@
 import { isBrowserKey } from '../keys.ts';
 import { listenFirst } from './lastingListeners.ts';
-import { KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
+import { CREDENTIAL_ASKED, CREDENTIAL_DECLINED, KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
 
 const { apply } = Reflect;
 const dispatch = EventTarget.prototype.dispatchEvent;
@@ -49,16 +49,31 @@ function guardCredentials(container: CredentialsContainer) {
   for (const name of ['get', 'create'] as const) {
     container[name] = new Proxy(container[name], {
       apply(ask, self, [options, ...more]: [CredentialRequestOptions?, ...unknown[]]) {
-        const isQuiet = options?.mediation === 'conditional' || options?.mediation === 'silent';
-        if (!isQuiet) {
-          const mayAsk = hasInput && userActivation.isActive && document.visibilityState === 'visible';
-          hasInput = false;
-          // In a page within another one, the browser ends with it.
-          if (!mayAsk || (options && 'digital' in options)) return Promise.reject(declined());
-        }
-        return apply(ask, self, [options, ...more]);
+        if (options?.mediation === 'conditional' || options?.mediation === 'silent')
+          return apply(ask, self, [options, ...more]);
+        const mayAsk = hasInput && userActivation.isActive && document.visibilityState === 'visible';
+        hasInput = false;
+        // In a page within another one, the browser ends with it.
+        if (!mayAsk || (options && 'digital' in options)) return Promise.reject(declined());
+        return untilDeclined(options?.signal, signal => apply(ask, self, [{ ...options, signal }, ...more]));
       },
     });
+  }
+}
+
+/** The dialog has no other way to be closed from outside. */
+async function untilDeclined(own: AbortSignal | undefined, ask: (signal: AbortSignal) => Promise<unknown>) {
+  const tell = (asks: boolean) =>
+    apply(dispatch, window, [new CustomEvent(CREDENTIAL_ASKED, { detail: asks })]);
+  const ending = new AbortController();
+  const decline = () => ending.abort(declined());
+  addEventListener(CREDENTIAL_DECLINED, decline);
+  tell(true);
+  try {
+    return await ask(own ? AbortSignal.any([own, ending.signal]) : ending.signal);
+  } finally {
+    removeEventListener(CREDENTIAL_DECLINED, decline);
+    tell(false);
   }
 }
 

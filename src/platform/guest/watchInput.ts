@@ -3,7 +3,7 @@ import { LONGEST_ADDRESS, type GuestMessage, type UserInput } from '../guests/gu
 import type { KeyInput } from '../../protocol/guestPage.ts';
 import { isBrowserKey, isModifier } from '../keys.ts';
 import { listenFirst } from './lastingListeners.ts';
-import { KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
+import { CREDENTIAL_ASKED, KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
 
 /** A page may ask for windows without end; the application opens far fewer than this. */
 const MOST_WINDOWS_PER_SECOND = 20;
@@ -16,7 +16,13 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
   let lastWheel = -Infinity;
   let windowsSince = -Infinity;
   let windowsAsked = 0;
-  const tellInput = (input: UserInput) => tell({ kind: 'input', input });
+  /** Since the browser last asked for a security key or an account. */
+  let hasInput = false;
+  let asksForCredential = false;
+  const tellInput = (input: UserInput) => {
+    if (input !== 'mouseWheel') hasInput = true;
+    tell({ kind: 'input', input });
+  };
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (!event.isTrusted) return;
@@ -56,6 +62,15 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       tell({ kind: 'window', url });
   };
 
+  /** Only once for each press: a page may say so without end. */
+  const onCredentialAsked = ({ detail }: CustomEvent) => {
+    const asks = detail === true;
+    if (asks === asksForCredential || (asks && !hasInput)) return;
+    asksForCredential = asks;
+    if (asks) hasInput = false;
+    tell({ kind: 'credential', asks });
+  };
+
   // The wheel with Control would zoom the whole application. A listener that may cancel the wheel makes scrolling wait
   // for the page, so it is there only while Control is held.
   const cancelWheel = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
@@ -73,6 +88,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     pointermove: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
     [WINDOW_ASKED]: onWindowAsked,
+    [CREDENTIAL_ASKED]: onCredentialAsked,
     pointerdown: (event: PointerEvent) => {
       if (event.isTrusted) tellInput(event.pointerType === 'touch' ? 'other' : 'mouseDown');
     },

@@ -4,3 +4,7 @@ export const WINDOW_ASKED = 'orvanteel-window-asked';
 /** Sent by the main process with the secret of the page. */
 export const WARNING_PASSED = 'orvanteel-warning-passed';
 export const KEY_CANCELLED = 'orvanteel-key-cancelled';
+/** With true when the browser begins to ask for a security key or an account, and with false when that is over. */
+export const CREDENTIAL_ASKED = 'orvanteel-credential-asked';
+/** The other way round: its user wants no more of that. */
+export const CREDENTIAL_DECLINED = 'orvanteel-credential-declined';

@@ -19,7 +19,7 @@ import {
   type LoadFailure,
   type UserInput,
 } from './guestMessage.ts';
-import { WARNING_PASSED } from '../guest/worlds.ts';
+import { CREDENTIAL_DECLINED, WARNING_PASSED } from '../guest/worlds.ts';
 import { readPageIcon } from './pageIcon.ts';
 
 /** A page that is not drawn never answers a request for its picture. */
@@ -45,6 +45,8 @@ interface GuestNeeds {
   tellElement(type: string, detail: unknown, state: GuestState): void;
   /** What only the element can do. */
   command(name: GuestCommand, ...args: unknown[]): void;
+  /** A dialog of the browser's covers the application, or no longer does. */
+  covers(isCovered: boolean): void;
   /** By a new page at this address. */
   replace(url: string): void;
   /** A key that neither application nor page wanted. */
@@ -61,6 +63,7 @@ interface ShownDocument {
   isError: boolean;
   /** It answers a form. */
   isPosted: boolean;
+  asksForCredential?: boolean;
 }
 
 let lastId = 0;
@@ -372,6 +375,14 @@ export class GuestPageView implements GuestPage {
     unlessGone(frames.evaluateInEach(`location.protocol === 'chrome-error:' && dispatchEvent(${event})`));
   }
 
+  /** Closes the dialog in which the browser asks for a security key or an account. False when there is none. */
+  declineCredential(): boolean {
+    if (!this.#document.asksForCredential) return false;
+    this.#document.asksForCredential = false;
+    unlessGone(this.#frames!.evaluateInEach(`dispatchEvent(new Event('${CREDENTIAL_DECLINED}'))`));
+    return true;
+  }
+
   /** Reported by the element, the only one that learns the code. */
   failed(failure: LoadFailure) {
     if (this.destroyed) return;
@@ -563,6 +574,9 @@ export class GuestPageView implements GuestPage {
         return;
       case 'window':
         return this.windowRequested(message.url);
+      case 'credential':
+        this.#document.asksForCredential = message.asks;
+        return this.#needs.covers(message.asks);
       case 'head': {
         const before = this.title();
         this.#document.title = cutText(message.title.trim(), LONGEST_TITLE);

@@ -105,6 +105,9 @@ export class Guests {
     });
     link.handle('guest:focused', (isFocused: boolean) => void (this.#isFocused = isFocused));
     host.isMistakenReload = () => this.#hasSwallowedKey();
+    // Ctrl+W in a dialog of the browser's closes the window under it, with the whole application.
+    host.closesDialog = () =>
+      [...this.#pageByToken.values()].filter(page => page.declineCredential()).length > 0;
     host.attached.on(() => this.#watchBrowser());
     host.pageEnded.on(() => this.#closeAll());
     host.gone.on(() => this.#closeAll());
@@ -158,6 +161,7 @@ export class Guests {
       tellElement: (type, detail, state) => link.post('guest:event', token, type, detail, state),
       command: (...command) => link.post('guest:command', token, ...command),
       keyLeft: this.#keyLeft,
+      covers: isCovered => link.post('guest:covers', isCovered),
       replace: url => {
         this.#replacedGone = this.#untilDestroyed(targetId);
         link.post('guest:command', token, 'renew', url);

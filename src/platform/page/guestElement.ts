@@ -352,6 +352,10 @@ export function installGuestElement(line: Line) {
   line.handle('guest:command', withElement(obey));
   // Elements that closed their page themselves are no longer listed.
   line.handle('guest:ended', withElement(ended));
+  let isCovered = false;
+  line.handle('guest:covers', (covers: boolean) => void (isCovered = covers));
+  // The main process closes the browser's dialog in place of the window.
+  addEventListener('beforeunload', event => isCovered && event.preventDefault());
   const goOnElsewhere = () => {
     waitingForFocus = null;
   };

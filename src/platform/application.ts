@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs';
-import { readFile, rm, writeFile } from 'node:fs/promises';
+import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
 import { CannotStartError } from './cannotStartError.ts';
@@ -8,6 +8,7 @@ import { ConnectionClosedError } from './connection.ts';
 import { Emitter } from './emitter.ts';
 import { guestScriptText } from './guests/guestFrames.ts';
 import { InstanceLock, type Holder } from './instanceLock.ts';
+import { isOpenElsewhere, markOpen } from './openMark.ts';
 import type { App, QuitRequest } from './platform.ts';
 import { explainFullDisk, tellStartFailure } from './startFailure.ts';
 import type { WindowBrowser } from './windowBrowser.ts';
@@ -182,6 +183,7 @@ export class Application implements App {
   async #claimProfile() {
     for (let n = 1; ; n++) {
       const folder = join(this.userDataDir, n === 1 ? 'window' : `window-${n}`);
+      if (await isOpenElsewhere(openMarkOf(folder))) continue;
       const lock = await this.#lockFolder(folder, () => {});
       if (lock) {
         this.#held.push(lock);
@@ -192,10 +194,10 @@ export class Application implements App {
   }
 
   async #markOpen(folder: string) {
-    this.#openMark = join(folder, 'open');
+    this.#openMark = openMarkOf(folder);
     this.#isStorageOld = existsSync(this.#openMark);
     // A full disk is no reason not to start.
-    await writeFile(this.#openMark, '').catch(error =>
+    await markOpen(this.#openMark).catch(error =>
       console.error('The profile could not be marked:', error),
     );
   }
@@ -225,6 +227,8 @@ export class Application implements App {
     this.quit();
   }
 }
+
+const openMarkOf = (profileDir: string) => join(profileDir, 'open');
 
 function settingsFolder() {
   switch (process.platform) {

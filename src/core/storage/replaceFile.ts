@@ -17,7 +17,9 @@ export async function replaceFile(path: string, text: string | Buffer, mode = 0o
     throw error;
   });
   const isOnlyOurs = existing?.isFile() && existing.nlink === 1 && existing.uid === (process.getuid?.() ?? 0);
-  if (existing && !isOnlyOurs) return overwriteFile(path, text, mode);
+  // To replace a file nobody asks whether it may be written.
+  const isReadOnly = existing && (existing.mode & 0o200) === 0;
+  if (existing && (!isOnlyOurs || isReadOnly)) return overwriteFile(path, text, mode);
   const before = existing && (await readFile(target).catch(() => null));
   try {
     await writeFileAtomically(target, text, existing ? existing.mode & 0o7777 : mode & ~process.umask());

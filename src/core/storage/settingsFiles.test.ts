@@ -1,4 +1,5 @@
 import {
+  chmod,
   link,
   lstat,
   mkdir,
@@ -191,6 +192,18 @@ test('settings are replaced in one step, and their links and rights stay', async
   await link(target, join(project, 'second'));
   await saveGlobalSettings({ general: { textSize: 'small' } });
   expect(await readFile(join(project, 'second'), 'utf8')).toContain('"small"');
+});
+
+test('settings that the user has made read-only are not replaced', async () => {
+  const { settingsPath } = await scratchProject();
+  await saveGlobalSettings({ general: { textSize: 'large' } });
+  await chmod(settingsPath, 0o400);
+  const { ino } = await stat(settingsPath);
+  // The system refuses it to everybody but root.
+  await saveGlobalSettings({ general: { textSize: 'small' } }).catch(error =>
+    expect(error.code).toBe('EACCES'),
+  );
+  expect((await stat(settingsPath)).ino).toBe(ino);
 });
 
 test('a damaged file is copied before anything is saved over it', async () => {

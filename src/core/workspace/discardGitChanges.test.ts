@@ -307,6 +307,10 @@ test('a discarded submodule is back at its commit, and what was edited in it sta
   expect((await discardGitChanges(root, ['nested'])).entries).toEqual([]);
   expect(sh('cat nested/file')).toBe('1\n');
 
+  sh('git rm -q --cached nested; echo new > a');
+  expect((await discardGitChanges(root, ['nested', 'nested/', 'a'])).entries).toEqual([]);
+  expect(sh('cat nested/file')).toBe('1\n');
+
   sh('echo mine > nested/file; echo new > a');
   await expect(discardGitChanges(root, ['nested', 'a'])).rejects.toThrow(
     '“nested” is a repository of its own',

@@ -204,7 +204,9 @@ async function choosePathsToRestore(
   for (const entry of tracked) {
     const { relativePath, indexStatus, workTreeStatus } = entry;
     const victim = await findVictim(relativePath, /[DT]/.test(indexStatus + workTreeStatus));
-    if (victim === relativePath) {
+    // Git lists a submodule that was taken out of the index as a folder.
+    const isItself = victim === relativePath || (isOnlyInIndex(entry) && victim === `${relativePath}/`);
+    if (isItself) {
       onlyInIndex.push(relativePath);
       continue;
     }

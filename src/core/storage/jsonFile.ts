@@ -26,7 +26,8 @@ export async function readJsonFile(
     return await readJson(path, purpose);
   } catch (error) {
     const isMissing = isMissingFileError(error);
-    if (isMissing && !(await lstat(path).catch(() => null))) return undefined;
+    // Somebody may just have made it, and that is no link.
+    if (isMissing && !(await lstat(path).catch(() => null))?.isSymbolicLink()) return undefined;
     const isNoJson = error instanceof SyntaxError;
     if (purpose === 'change' && !isNoJson && !isMissing) throw error;
     console.warn(warning, error);

@@ -197,9 +197,7 @@ export class Application implements App {
     this.#openMark = openMarkOf(folder);
     this.#isStorageOld = existsSync(this.#openMark);
     // A full disk is no reason not to start.
-    await markOpen(this.#openMark).catch(error =>
-      console.error('The profile could not be marked:', error),
-    );
+    await markOpen(this.#openMark).catch(error => console.error('The profile could not be marked:', error));
   }
 
   async #lockFolder(folder: string, onAsked: () => Holder | void) {

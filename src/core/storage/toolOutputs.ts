@@ -4,7 +4,8 @@ import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
 import { cutText, cutTextStart } from '../../protocol/values.ts';
-import { getWorkspaceSessionRoot, resolveWorkspaceIdentity } from './identity.ts';
+import { getWorkspaceSessionRoot, resolveWorkspaceIdentity, storageRootOf } from './identity.ts';
+import { findProjectPaths } from './projectPaths.ts';
 import { longestLineOf, withReadableLines } from './readableLines.ts';
 
 /** What the tool "read_file" answers at most at once. */
@@ -119,10 +120,14 @@ async function endOf(output: string | FilePart): Promise<string> {
   return firstLine === end.length ? end : end.slice(firstLine);
 }
 
-/** Where the long outputs of a conversation lie, and those of its background commands. */
+/** Where the long outputs of a conversation lie, and those of its background commands; also from before its project moved. */
 export async function outputFolders(workspaceRoot: string, sessionId: string): Promise<string[]> {
-  const folder = getWorkspaceSessionRoot(await resolveWorkspaceIdentity(workspaceRoot), sessionId);
-  return [join(folder, SAVED_OUTPUTS), join(folder, 'terminals')];
+  const identity = await resolveWorkspaceIdentity(workspaceRoot);
+  const paths = await findProjectPaths(workspaceRoot, identity.workspaceRoot);
+  return paths.flatMap(path => {
+    const folder = getWorkspaceSessionRoot({ ...identity, storageRoot: storageRootOf(path) }, sessionId);
+    return [join(folder, SAVED_OUTPUTS), join(folder, 'terminals')];
+  });
 }
 
 /** Replaces what the same call has saved before. */

@@ -1,9 +1,11 @@
-import { chmod, rename, symlink, truncate, writeFile } from 'node:fs/promises';
+import { chmod, mkdir, rename, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
+import { scratchHome } from '../../../testing/scratchHome.ts';
 import { makeUnreadableFolder } from '../../../testing/unreadableFolder.ts';
 import { inspectRipgrepBinary } from '../programs.ts';
+import { buildTerminalToolResult } from '../storage/toolOutputs.ts';
 import { grepHandler } from './grepHandler.ts';
 import type { GrepToolArgs } from './grepOutput.ts';
 
@@ -44,6 +46,25 @@ test('one page of rows goes on where the page before it ended', async () => {
     ),
   );
   expect(new Set(pages.flat()).size).toBe(600);
+});
+
+test('a long output can be searched, also after its project was moved with a link left in its place', async () => {
+  const home = await scratchHome();
+  const [root, disk] = [join(home, 'project'), join(home, 'disk')];
+  await mkdir(root);
+  const command = { toolId: 'call', command: 'seq', sessionId: 'c', workspaceRoot: root, exitCode: 0 };
+  const { full_output_path } = await buildTerminalToolResult({
+    ...command,
+    stdout: numbered(5000),
+    stderr: '',
+  });
+  const search = (folder: string) =>
+    grepHandler({ pattern: 'hit 4321', path: full_output_path }, folder, { sessionId: 'c' });
+  expect((await search(root)).output).toContain('hit 4321');
+  await rename(root, disk);
+  await symlink(disk, root);
+  expect((await search(root)).output).toContain('hit 4321');
+  expect((await search(disk)).output).toContain('hit 4321');
 });
 
 test('a project whose name ends in a blank is searched by its whole path', async () => {

@@ -9,7 +9,7 @@ const machine = hostname();
 export async function markOpen(mark: string): Promise<void> {
   await writeFile(mark, machine);
   // Not made anew once somebody has removed it.
-  const renew = () => writeFile(mark, machine, { flag: 'r+' }).catch(() => {});
+  const renew = () => void writeFile(mark, machine, { flag: 'r+' }).catch(() => {});
   setInterval(renew, RENEWAL_MS).unref();
 }
 

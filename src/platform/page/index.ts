@@ -1,6 +1,7 @@
 // The very first script of the application's page. Everything lives in closures: the page can reach neither
 // the line to the main process nor the bridge's inside.
 import { Line } from '../line.ts';
+import { pasteWherePressed } from './pasteWherePressed.ts';
 import { bridgeContext } from './bridgeContext.ts';
 import { installDrawn } from './drawn/index.ts';
 import { installGuestElement } from './guestElement.ts';
@@ -23,6 +24,7 @@ layerStart.inbox = {
 };
 
 stayOnPage(line);
+pasteWherePressed(window);
 reportWindow(line);
 reportDrawn(line);
 installGuestElement(line);

@@ -1,4 +1,5 @@
 import { goesOnWhenHeld } from '../../../protocol/heldKeys.ts';
+import { pasteWherePressed } from '../pasteWherePressed.ts';
 import { make } from './dom.ts';
 import { styles } from './styles.ts';
 
@@ -15,6 +16,7 @@ export class Stage {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(styles);
     this.#root.adoptedStyleSheets = [sheet];
+    pasteWherePressed(this.#root);
     // What happens in here is not the page's business: it would close its own menus, or take the focus back.
     for (const type of [
       'click',

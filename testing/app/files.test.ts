@@ -48,6 +48,20 @@ test.each([
   await expect.poll(() => read('a.txt')).toBe(saved);
 });
 
+test('a field takes text that is dragged there', async () => {
+  await showFolder({ 'a.txt': 'end' });
+  await app.click('treeitem', 'a.txt');
+  await app.waitFor('textbox', 'a.txt');
+  const place = await app.evaluate(() => {
+    const { x, y, height } = document.querySelector('.cm-line')!.getBoundingClientRect();
+    return { x: x + 1, y: y + height / 2 };
+  });
+  const data = { items: [{ mimeType: 'text/plain', data: 'the ' }], dragOperationsMask: 1 };
+  for (const type of ['dragEnter', 'dragOver', 'drop'])
+    await app.session.send('Input.dispatchDragEvent', { type, ...place, data });
+  await expect.poll(shownText).toEqual(['the end']);
+});
+
 test('a change on the disk shows without being an edit; undo, caret and place outlive other files', async () => {
   const lines = Array.from({ length: 300 }, (_, line) => `line ${line + 1}`);
   const { folder } = await showFolder({ 'a.txt': lines.join('\n'), 'b.txt': '' });

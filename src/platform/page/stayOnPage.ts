@@ -54,14 +54,22 @@ export function stayOnPage(line: Line) {
   // The browser's own menu would load the page anew, or look inside it.
   addEventListener('contextmenu', event => event.preventDefault(), true);
 
+  // The page gives a text to what is only moved about in it, and no field is to take that.
+  let isThing = false;
+  addEventListener('dragstart', ({ target }) => {
+    isThing = target instanceof Element && target.closest('[draggable="true"]') !== null;
+  });
+  addEventListener('dragend', () => (isThing = false));
+  const isForField = (event: DragEvent) => !isThing && isTextForField(event);
+
   // A file or link dropped where nothing takes it would be opened in place of the page.
   addEventListener('dragover', event => {
-    if (event.defaultPrevented) return;
+    if (event.defaultPrevented || isForField(event)) return;
     event.preventDefault();
     if (event.dataTransfer) event.dataTransfer.dropEffect = 'none';
   });
   addEventListener('drop', event => {
-    if (event.defaultPrevented) return;
+    if (event.defaultPrevented || isForField(event)) return;
     event.preventDefault();
     const url = event.dataTransfer
       ?.getData('text/uri-list')
@@ -69,6 +77,17 @@ export function stayOnPage(line: Line) {
       .find(line => line && !line.startsWith('#'));
     if (url) leave(url);
   });
+}
+
+/** A field takes it, and the document stays. */
+function isTextForField(event: DragEvent) {
+  const [target] = event.composedPath();
+  const types = event.dataTransfer?.types ?? [];
+  if (!types.includes('text/plain') || types.includes('Files')) return false;
+  if (target instanceof HTMLInputElement || target instanceof HTMLTextAreaElement)
+    return !target.disabled && !target.readOnly;
+  const element = target instanceof Text ? target.parentElement : target;
+  return element instanceof HTMLElement && element.isContentEditable;
 }
 
 const withoutHash = (url: string) => url.split('#')[0];

@@ -5,6 +5,7 @@ import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { AppShell } from './app/shell/AppShell.tsx';
 import { PanelErrorBoundary } from './kit/PanelErrorBoundary.tsx';
+import { copyWithoutTheme } from './kit/copyWithoutTheme.ts';
 import { holdBackKeys } from './kit/holdBackKeys.ts';
 import { keepFocus } from './kit/keepFocus.ts';
 import { AppStore } from './state/appStore.ts';
@@ -21,6 +22,7 @@ const { platform } = orvanteelDesktop;
 Object.assign(document.documentElement.dataset, { host: 'desktop', desktopPlatform: platform });
 
 keepFocus();
+copyWithoutTheme();
 holdBackKeys();
 const root = createRoot(document.getElementById('root')!);
 // The window shows its first picture when this script ends; drawn later, that one would be empty.

@@ -395,6 +395,25 @@ test('a long conversation opens at its end, and fills the view from its first pi
   expect(returned.filter(hasMoved).slice(1)).toEqual([]);
 });
 
+test('a reply is copied whole, with its structure and without the theme', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour', { 'a.txt': '' });
+  const lines = Array.from({ length: 20 }, (_, line) => `line ${line + 1}`).join('\n');
+  service.turn(turn => turn.reply(`A **bold** \`a.txt\`:\n\n\`\`\`\n${lines}\n\`\`\`\n\n- end`));
+  await sendMessage(app, 'Go');
+  await app.waitFor('button', '… (expand)');
+  await app.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.reply')!));
+  await app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['copy'] });
+  const [plain, html] = await app.evaluate(async () => {
+    const [item] = await navigator.clipboard.read();
+    return Promise.all(['text/plain', 'text/html'].map(async type => (await item!.getType(type)).text()));
+  });
+  expect(plain!.trim().split(/\n+/)).toEqual(['A bold a.txt:', ...lines.split('\n'), 'end']);
+  expect(html).toMatch(/<strong>bold<\/strong> a\.txt:[^]*<pre>[^]*line 20<\/pre>[^]*<li>end<\/li>/);
+  expect(html).not.toMatch(/color|expand/);
+});
+
 test('a very long text is copied as it was written, however it is laid out', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });

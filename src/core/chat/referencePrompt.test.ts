@@ -38,15 +38,16 @@ test.each([
 
 test('quotes are listed as they stand in the text, each behind a fence that it cannot end', () => {
   const quotes = normalizeQuoteReferences([
-    quote('lost', { occurrence: 2 }),
+    quote('lost', { occurrence: 2, quote: { text: 'lost', sessionId: 'other' } }),
     quote('second `````', { occurrence: 1, quote: { text: 'second `````', role: 'assistant' } }),
     quote('first', { quote: { text: 'first', role: 'user' } }),
   ]);
-  const [, ...blocks] = buildQuoteBlocks(quotes, 'See /quote and /quote').split('\n\n');
+  const [preamble, ...blocks] = buildQuoteBlocks(quotes, 'See /quote and /quote', 'this').split('\n\n');
+  expect(preamble).not.toContain('in this conversation');
   expect(blocks).toEqual([
     "--- Quote 1 of 3 (/quote), selected from the user's own earlier message ---\n```\nfirst\n```\n--- End quote ---",
     "--- Quote 2 of 3 (/quote), selected from the assistant's earlier message ---\n``````\nsecond `````\n``````\n--- End quote ---",
-    '--- Quote 3 of 3 (/quote), selected from an earlier message ---\n```\nlost\n```\n--- End quote ---',
+    '--- Quote 3 of 3 (/quote), selected from an earlier message in another conversation ---\n```\nlost\n```\n--- End quote ---',
   ]);
 });
 

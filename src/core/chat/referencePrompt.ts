@@ -32,12 +32,18 @@ export function buildReferencePrompt(
   return blocks.join('\n\n');
 }
 
-/** Empty without quotes. `typedText` is what the user typed, with the markers in it. */
-export function buildQuoteBlocks(quotes: QuoteReference[], typedText: string): string {
+/** Empty without quotes. `typedText` is what the user typed in this conversation, with the markers in it. */
+export function buildQuoteBlocks(quotes: QuoteReference[], typedText: string, sessionId: string): string {
   if (quotes.length === 0) return '';
-  const blocks = inOrderOfMarkers(quotes, typedText).map(({ quote }, index) => {
+  const isForeign = ({ quote }: QuoteReference) => Boolean(quote.sessionId) && quote.sessionId !== sessionId;
+  const preamble = quotes.some(isForeign)
+    ? QUOTE_PREAMBLE.replace(' in this conversation', '')
+    : QUOTE_PREAMBLE;
+  const blocks = inOrderOfMarkers(quotes, typedText).map((reference, index) => {
+    const { quote } = reference;
     const fence = fenceFor(quote.text);
-    const source = describeQuoteSource(quote.role);
+    const place = isForeign(reference) ? ' in another conversation' : '';
+    const source = describeQuoteSource(quote.role) + place;
     return [
       `--- Quote ${index + 1} of ${quotes.length} (/quote), selected from ${source} ---`,
       fence,
@@ -46,7 +52,7 @@ export function buildQuoteBlocks(quotes: QuoteReference[], typedText: string): s
       '--- End quote ---',
     ].join('\n');
   });
-  return [QUOTE_PREAMBLE, ...blocks].join('\n\n');
+  return [preamble, ...blocks].join('\n\n');
 }
 
 /** Empty without elements. */

@@ -109,7 +109,7 @@ export async function prepareTurn(
     turn.replaceFromMessageIndex = findEditedMessage(session.messages, input);
     turn.base = truncateMessagesForEditedUserTurn(session.messages, turn.replaceFromMessageIndex);
   }
-  const expanded = await expandText(host, session.workspaceRoot, message, stopSignal);
+  const expanded = await expandText(host, session, message, stopSignal);
   const text = await withApprovedPlan(host.workspace, session.workspaceRoot, expanded, {
     plan: input.approvedPlan,
     messages: turn.base,
@@ -223,7 +223,7 @@ async function readMessage(
 /** What the model reads: the typed text with everything that is attached to it. */
 async function expandText(
   { libraries, workspace }: Pick<ChatHost, 'libraries' | 'workspace'>,
-  workspaceRoot: string,
+  { id, workspaceRoot }: DesktopSession,
   { text, tabs, resolved, elements, quotes }: TypedMessage,
   stopSignal: AbortSignal,
 ): Promise<string> {
@@ -236,7 +236,9 @@ async function expandText(
     // A message may begin with the marker of a quote, which looks like a command.
     commandText = await expandSlashCommand(libraries, mentionedText, workspaceRoot);
   }
-  const blocks = [buildBrowserElementBlocks(elements, text), buildQuoteBlocks(quotes, text)].filter(Boolean);
+  const blocks = [buildBrowserElementBlocks(elements, text), buildQuoteBlocks(quotes, text, id)].filter(
+    Boolean,
+  );
   if (blocks.length === 0) return commandText;
   const input = commandText === mentionedText ? `User input: ${mentionedText}` : commandText;
   return [...blocks, input].join('\n\n');

@@ -1,4 +1,5 @@
 import { isWebAddress } from './openExternal.ts';
+import { selectedText } from './selectedText.ts';
 
 /** A selection to come back to: in a text field as offsets, elsewhere as a range of the document. */
 type SavedSelection = { kind: 'offsets'; start: number; end: number } | { kind: 'range'; range: Range };
@@ -27,11 +28,11 @@ export function classifyContextTarget(
   const range = filledRange(selection);
   const isSelected =
     range && centrePane.contains(range.commonAncestorContainer) && range.intersectsNode(node);
-  const selectedText = isSelected ? selection!.toString() : '';
+  const text = isSelected ? selectedText(selection!) : '';
   const href = node.closest('a[href]')?.getAttribute('href')?.trim() ?? '';
-  if (isWebAddress(href)) return { kind: 'link', href, selectedText };
+  if (isWebAddress(href)) return { kind: 'link', href, selectedText: text };
   const editor = node.closest<HTMLElement>('[role="textbox"]') ?? undefined;
-  return selectedText ? { kind: 'selection', selectedText, editor } : null;
+  return text ? { kind: 'selection', selectedText: text, editor } : null;
 }
 
 function editableTarget(element: HTMLElement, selection: Selection | null): ContextTarget {

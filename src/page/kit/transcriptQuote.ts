@@ -1,4 +1,5 @@
 import type { Edges } from './placement.ts';
+import { selectedText } from './selectedText.ts';
 
 /** Selected text that can be quoted: all of it lies in one message. */
 export interface TranscriptQuote {
@@ -17,7 +18,7 @@ export function transcriptSelectionQuote(
   selection: Selection | null,
 ): TranscriptQuote | null {
   if (!transcript || !selection || selection.isCollapsed || selection.rangeCount === 0) return null;
-  const text = selection.toString();
+  const text = selectedText(selection);
   const range = selection.getRangeAt(0);
   if (!text.trim() || !transcript.contains(range.commonAncestorContainer)) return null;
 

@@ -57,6 +57,9 @@ export function CodeBlock({
       </div>
       <pre tabIndex={0}>
         <HighlightedCode html={html} manyFonts={manyFonts} />
+        {shown !== lines && (
+          <span className="folded-text" data-text={`\n${lines.slice(initialLines).join('\n')}`} />
+        )}
       </pre>
       {isLong && !expanded && (
         <button type="button" className="code-expand" aria-expanded={false} onClick={() => setExpanded(true)}>

@@ -154,6 +154,8 @@ export class RunningApp extends Surface {
       bounds: { width: width + frame.width, height: height + frame.height },
     });
     await this.waitUntil((...size) => innerWidth === size[0] && innerHeight === size[1], width, height);
+    // The page hears of it with the next frame.
+    await this.evaluate(() => new Promise(resolve => requestAnimationFrame(resolve)));
   }
 
   /** Loads the page anew, and resolves once that is there. `last` is an expression that the old one runs right before. */

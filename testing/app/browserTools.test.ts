@@ -304,6 +304,16 @@ test('what the user is writing into a file goes on there while the agent opens a
   await app.evaluate('document.querySelector(".cm-content").focus()');
   await app.press('Control+S');
   await app.waitForGone('image', 'Unsaved changes');
+
+  // Nor does the panel take the keyboard from whoever reads when the agent shows it again.
+  await use('browser_tabs', { action: 'select', index: 0 });
+  await app.click('textbox', 'Address');
+  await app.press('Control+Alt+b');
+  await app.waitFor('button', 'Show right panel');
+  await app.evaluate('document.querySelector(".transcript").focus()');
+  await use('browser_tabs', { action: 'select', index: 0 });
+  await app.waitFor('textbox', 'Address');
+  expect(await app.evaluate('document.activeElement.ariaLabel')).toBe('Conversation');
   await finish();
 });
 

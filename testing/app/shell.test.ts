@@ -119,6 +119,26 @@ test('keys of an input method are for the text alone, and a key that is held dow
   await app.type('textbox', /^Message/, 'tide');
   for (const autoRepeat of [false, true, true]) await press('Backspace', { autoRepeat });
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('t');
+
+  // What the page does in place of the browser isn't undone by that.
+  service.turn(turn => turn.reply('High at noon.'));
+  await press('Enter');
+  await app.waitFor('button', 'Fork from here');
+  await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
+  for (const autoRepeat of [false, true]) await press('Control+A', { autoRepeat });
+  const isSelectedAlone = () => {
+    const { commonAncestorContainer } = getSelection()!.getRangeAt(0);
+    return document.querySelector('.transcript')!.contains(commonAncestorContainer);
+  };
+  expect(await app.evaluate(isSelectedAlone)).toBe(true);
+  // Whoever reads scrolls with keys, also after a press on plain text.
+  await app.resize(900, 500);
+  await app.click('button', 'Settings');
+  await app.click('heading', 'Execution Permissions');
+  for (const autoRepeat of [false, true]) await press(' ', { autoRepeat });
+  await expect
+    .poll(() => app.evaluate(() => document.querySelector('.settings-content')!.scrollTop))
+    .toBeGreaterThan(0);
 });
 
 test('in a narrow window the keyboard goes where its user was, and to what they ask for behind a pane', async () => {

@@ -11,20 +11,21 @@ const TAKES_ENTER = 'textarea, [role="search"] input';
  * dialog or shortcut hears of them. Has to be called before anything listens that acts on keys.
  */
 export function holdBackKeys() {
+  /** The last one that wasn't held. */
+  let pressed: KeyboardEvent | undefined;
   addEventListener(
     'keydown',
     event => {
       const { target, key, repeat, isComposing } = event;
+      if (!repeat) pressed = event;
       if (!(target instanceof Element) || target.closest(TAKES_ALL)) return;
       if (isComposing) event.stopImmediatePropagation();
       if (isComposing || !repeat) return;
       const isShortcut = [...key].length === 1 && (event.ctrlKey || event.altKey || event.metaKey);
-      // The browser goes on with its own ones, such as those that undo or zoom.
-      if (isShortcut) event.stopImmediatePropagation();
-      else if (!goesOn(event, target)) {
-        event.preventDefault();
-        event.stopImmediatePropagation();
-      }
+      if (!isShortcut && goesOn(event, target)) return;
+      event.stopImmediatePropagation();
+      // The browser goes on with its own ones, such as those that undo or zoom, and begins none that the page has taken.
+      if (!isShortcut || pressed?.defaultPrevented) event.preventDefault();
     },
     true,
   );
@@ -33,7 +34,8 @@ export function holdBackKeys() {
 function goesOn({ key, shiftKey, ctrlKey, metaKey }: KeyboardEvent, target: Element): boolean {
   const inText = isEditable(target);
   if (key === 'Enter') return inText && !ctrlKey && !metaKey && (shiftKey || target.matches(TAKES_ENTER));
-  // Whoever reads scrolls with it.
-  const scrolls = key === ' ' && ['auto', 'scroll'].includes(getComputedStyle(target).overflowY);
-  return scrolls || goesOnWhenHeld(key, inText);
+  // Whoever reads scrolls with it, also after a press on plain text.
+  const isScrolled =
+    target === document.body || ['auto', 'scroll'].includes(getComputedStyle(target).overflowY);
+  return (key === ' ' && isScrolled) || goesOnWhenHeld(key, inText);
 }

@@ -18,7 +18,7 @@ interface Place {
  * What a press takes away takes the focus with it, and whoever works by keyboard would have to start over at the top of
  * the page. From now on the nearest neighbour gets it, or what has opened the menu or dialog that is gone, unless that
  * part of the page knows better. A button that was only disabled for a while gets it back, and so does a text field whose pane
- * was hidden, unless its user has begun to write elsewhere.
+ * was hidden, once its user shows that again, unless they have begun to write elsewhere.
  */
 export function keepFocus() {
   let focused: HTMLElement | null = null;
@@ -29,12 +29,18 @@ export function keepFocus() {
   let isLost = false;
   // A click beside everything leaves the focus nowhere, too, and what was clicked needs none.
   let isByMouse = false;
+  /** What the page does now follows from a key. The agent shows panes, too, while their user reads elsewhere. */
+  let isPressing = false;
+  const notePress = () => {
+    isPressing = !isByMouse;
+    setTimeout(() => (isPressing = false));
+  };
 
   /** In a pane that was hidden while somebody wrote there. */
   let hiddenField: HTMLElement | null = null;
   const returns = new MutationObserver(() => {
     if (!hiddenField || hiddenField.closest(HIDDEN)) return;
-    if (!isByMouse && !document.activeElement?.matches(TEXT_FIELD))
+    if (isPressing && !document.activeElement?.matches(TEXT_FIELD))
       hiddenField.focus({ preventScroll: true });
     hiddenField = null;
   });
@@ -72,6 +78,7 @@ export function keepFocus() {
 
   addEventListener('pointerdown', () => (isByMouse = true), true);
   addEventListener('keydown', () => (isByMouse = false), true);
+  for (const type of ['keydown', 'click']) addEventListener(type, notePress, true);
   addEventListener('focusin', ({ target }) => {
     if (!(target instanceof HTMLElement) || target === focused) return;
     const hiddenPane = focused?.matches(TEXT_FIELD) && focused.closest(HIDDEN);

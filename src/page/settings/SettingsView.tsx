@@ -118,8 +118,8 @@ function ActiveTab({ screen }: SettingsTabProps) {
   const error = useSettings(screen, state => state.error);
   const { label, Content } = settingsTabs.find(({ id }) => id === activeTab)!;
   return (
-    // Each tab is shown from its top.
-    <section key={activeTab} className="settings-content" aria-label={label}>
+    // Each tab is shown from its top. After a press on plain text the keys scroll it; in a dialog only what has the focus does.
+    <section key={activeTab} className="settings-content" aria-label={label} tabIndex={-1}>
       <header>
         <h2>{label}</h2>
         {activeTab === 'library' && <WorkspaceLines screen={screen} />}

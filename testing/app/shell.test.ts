@@ -133,7 +133,7 @@ test('keys of an input method are for the text alone, and a key that is held dow
   expect(await app.evaluate(isSelectedAlone)).toBe(true);
   // Whoever reads scrolls with keys, also after a press on plain text.
   await app.resize(900, 500);
-  await app.click('button', 'Settings');
+  await app.press('Control+,');
   await app.click('heading', 'Execution Permissions');
   for (const autoRepeat of [false, true]) await press(' ', { autoRepeat });
   await expect
@@ -167,6 +167,14 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   await expect.poll(focused).toBe('right-pane tides.txt');
 
   await app.resize(500, 720);
+  await app.press('Control+`');
+  await expect.poll(focused).toMatch(/^bottom-panel/);
+  await app.press('Control+Alt+b');
+  await expect.poll(focused).toBe('right-pane tides.txt');
+  await app.press('Control+`');
+  await expect.poll(focused).toMatch(/^bottom-panel/);
+  await app.press('Control+`');
+  await expect.poll(focused).toBe('center-pane Show terminal panel');
   await app.press('Control+b');
   await expect.poll(focused).toMatch(/^sidebar/);
   await app.press('Escape');

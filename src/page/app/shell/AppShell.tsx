@@ -21,7 +21,7 @@ import { goInto } from './ThreadHeader.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
 import { SidebarColumn } from './SidebarColumn.tsx';
 import { handleTranscriptClick } from './transcriptLinks.ts';
-import { closeFocusedTab, usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
+import { closeFocusedTab, focusTerminal, usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
 import { useOverlayPane } from './useOverlayPane.ts';
 import { usePaneLayout, type PaneLayout } from './usePaneLayout.ts';
 import { useShellView } from './useShellView.ts';
@@ -64,8 +64,10 @@ export function AppShell() {
     app.workbench.noteAsked();
     app.set({ bottomPanelMounted: true });
     // Behind a pane it can't be seen well, so that it is hardly meant to close.
-    setBottomVisible(visible => layout.overlay !== null || !visible);
-    dismissOverlay();
+    const isBehind = layout.overlay !== null && bottomVisible;
+    if (!isBehind) setBottomVisible(visible => !visible);
+    flushSync(dismissOverlay);
+    if (isBehind) focusTerminal();
   };
   usePaneShortcuts((action: PaneAction) => {
     if (action === 'quickOpen') app.set({ quickOpenOpen: !app.get().quickOpenOpen });

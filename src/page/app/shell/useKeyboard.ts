@@ -89,6 +89,11 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
   }, [view, typeAhead]);
 }
 
+/** The one that is shown in the panel at the bottom. */
+export function focusTerminal() {
+  document.querySelector<HTMLElement>('.terminal-dock-surface.active textarea')?.focus();
+}
+
 export function focusComposer() {
   document.querySelector<HTMLElement>(COMPOSER)?.focus();
 }

@@ -330,6 +330,13 @@ test('every view of the centre leads to every other', async () => {
       await to.isShown();
     }
   }
+  // A panel that closes gives the focus back here, too, where no button shows it again.
+  await views[3]!.open();
+  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+  for (const name of ['Terminal input', 'Close plugins']) {
+    await app.press('Control+`');
+    await expect.poll(focused).toBe(name);
+  }
 });
 
 test('nothing that the page has kept can keep anybody out', async () => {

@@ -12,8 +12,9 @@ export function useFocusOfHidden<T extends HTMLElement = HTMLElement>(shown: boo
     // What closes with its last tab has lost the focus already.
     const hasLost = activeElement === document.body && wasPressedIn(pane);
     if (!hasLost && !pane.contains(activeElement)) return;
-    const button = document.querySelector<HTMLElement>(toggleButton);
-    if (button) button.focus();
+    // Not every page has that button.
+    const button = document.querySelector(toggleButton) ?? document.querySelector('main button');
+    if (button instanceof HTMLElement) button.focus();
     else activeElement.blur();
   }, [shown, toggleButton]);
   return paneRef;

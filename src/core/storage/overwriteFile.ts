@@ -1,12 +1,12 @@
-import { constants, fstatSync, ftruncateSync, writeSync } from 'node:fs';
+import { constants, fstatSync, ftruncateSync, readFileSync, writeSync } from 'node:fs';
 import { lstat, open, readFile, readlink, realpath, rm, type FileHandle } from 'node:fs/promises';
 import { isMissingFileError } from './atomicWrites.ts';
 import { identityOf, isSameFile } from './fileIdentity.ts';
 import { findRealPath } from './realPath.ts';
 
 const MAX_PADDING = 1024 * 1024;
-/** A log that is written all the time never stays as it was read. */
-const MAX_READS = 3;
+/** Of a file that changes with each. */
+const MAX_READS = 10;
 
 /**
  * Makes the text from what the file holds, or fails if that must stay. It gets null when the file is missing or can't be
@@ -77,15 +77,29 @@ export async function overwriteRealFile(
 
 /** What is to be written over what the file holds at this very moment. */
 async function nextContent(file: FileHandle, path: string | null, text: string | Buffer | TextFor) {
-  for (let reads = 1; ; reads++) {
-    const known = identityOf(await file.stat());
-    const before = path === null ? null : await readFile(path).catch(() => null);
-    const next = typeof text === 'function' ? text(before) : text;
-    const bytes = typeof next === 'string' ? Buffer.from(next) : next;
-    const present = fstatSync(file.fd);
-    if (isSameFile(known, identityOf(present)) || reads === MAX_READS) {
-      return { before, bytes, size: present.size };
-    }
+  const bytesFor = (present: Buffer | null) => {
+    const next = typeof text === 'function' ? text(present) : text;
+    return typeof next === 'string' ? Buffer.from(next) : next;
+  };
+  let known = identityOf(await file.stat());
+  let before: Buffer | null = path === null ? null : await readFile(path).catch(() => null);
+  let bytes = bytesFor(before);
+  let present = identityOf(fstatSync(file.fd));
+  for (let reads = 0; path !== null && !isSameFile(known, present) && reads < MAX_READS; reads++) {
+    known = present;
+    // Whoever has written to it meanwhile may do so again, as to a log.
+    before = readAtOnce(path);
+    bytes = bytesFor(before);
+    present = identityOf(fstatSync(file.fd));
+  }
+  return { before, bytes, size: present.size };
+}
+
+function readAtOnce(path: string): Buffer | null {
+  try {
+    return readFileSync(path);
+  } catch {
+    return null;
   }
 }
 

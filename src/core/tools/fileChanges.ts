@@ -5,7 +5,7 @@ import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
-import { overwriteRealFile } from '../storage/overwriteFile.ts';
+import { overwriteRealFile, type TextFor } from '../storage/overwriteFile.ts';
 import { refuseProtectedDeletion, refuseProtectedFile } from './consent/protectedFiles.ts';
 import { changeSeenFile, findLastSight } from './seenFiles.ts';
 import { inFormOf } from './textForm.ts';
@@ -48,7 +48,13 @@ export async function writeFileHandler(
         if (hasNews) throw new Error(`${filePath} ${CHANGED_MEANWHILE}`);
         const before = await readFileIfExists(place);
         if (before && text.includes(UNREADABLE) && !isUtf8(before)) throw new Error(`${filePath} ${NO_UTF8}`);
-        return writeFileWithHistory(target, place, inFormOf(textOf(before) ?? '', text), workspaceRoot);
+        const textInForm = inFormOf(textOf(before) ?? '', text);
+        const textFor = (present: Buffer | null) => {
+          const isSame = present && before ? present.equals(before) : present === before;
+          if (!isSame) throw new Error(`${filePath} ${CHANGED_MEANWHILE}`);
+          return textInForm;
+        };
+        return writeFileWithHistory(target, place, textFor, workspaceRoot);
       },
       async () => findLastSight((await readMessages?.()) ?? [], workspaceRoot, place),
     ),
@@ -81,13 +87,14 @@ export async function deleteFileHandler(args: any, workspaceRoot: string, { onFi
 export async function writeFileWithHistory(
   path: string,
   place: string,
-  text: string,
+  textFor: TextFor,
   workspaceRoot: string,
 ): Promise<FileEditRecord> {
   // The system makes no such file, but the real path has no slash any more.
   if (path.endsWith(sep)) throw new Error(`Cannot write ${path}: only a folder's name ends with "${sep}".`);
   await mkdir(dirname(place), { recursive: true });
-  const before = await overwriteRealFile(place, text);
+  let text = '';
+  const before = await overwriteRealFile(place, present => (text = textFor(present)));
   return editRecord(workspaceRoot, path, before, text);
 }
 

@@ -22,27 +22,24 @@ export async function searchReplaceHandler(
   const path = await findToolPath(workspaceRoot, trimmedText(args?.file_path));
   const place = await refuseProtectedFile(path, workspaceRoot);
   const { record, ...result } = await inFileOrder(place, async () => {
-    const { filePath, newContent, replacements } = await prepareSearchReplace(
-      args,
-      workspaceRoot,
-      path,
-      place,
-    );
+    const { filePath, replaceIn, bytes } = await prepareSearchReplace(args, workspaceRoot, path, place);
+    // Fails before the file is touched.
+    let replaced = replaceIn(bytes);
+    const textFor = (present: Buffer | null) => {
+      // Another program may have written to it since.
+      if (present && !present.equals(bytes)) replaced = replaceIn(present);
+      return replaced.newContent;
+    };
     const record = await changeSeenFile(sessionId, place, () =>
-      writeFileWithHistory(path, place, newContent, workspaceRoot),
+      writeFileWithHistory(path, place, textFor, workspaceRoot),
     );
-    return { success: true, file_path: filePath, replacements, record };
+    return { success: true, file_path: filePath, replacements: replaced.replacements, record };
   });
   onFileEdit?.(record);
   return result;
 }
 
-async function prepareSearchReplace(
-  args: any,
-  workspaceRoot: string,
-  path: string,
-  place: string,
-): Promise<{ filePath: string; newContent: string; replacements: number }> {
+async function prepareSearchReplace(args: any, workspaceRoot: string, path: string, place: string) {
   const { file_path, old_string, new_string, replace_all } = Object(args);
   if (!trimmedText(file_path)) throw new Error('file_path is required');
   if (typeof old_string !== 'string') throw new Error('old_string must be a string');
@@ -58,13 +55,17 @@ async function prepareSearchReplace(
     throw new Error('file_path must be inside the workspace');
   }
 
-  const text = await readText(place);
-  const { newContent, replacements } = replaceText(text, old_string, new_string);
-  if (replacements === 0) throw new Error('old_string does not match the file content');
-  if (replacements > 1 && !isOn(replace_all)) {
-    throw new Error('old_string matches multiple locations; add more context or set replace_all');
-  }
-  return { filePath, newContent, replacements };
+  const replaceIn = (bytes: Buffer) => {
+    // Decoding would replace what is not UTF-8, and writing the text back would lose it.
+    if (!isUtf8(bytes)) throw new Error(`file_path ${NO_UTF8}`);
+    const replaced = replaceText(bytes.toString('utf8'), old_string, new_string);
+    if (replaced.replacements === 0) throw new Error('old_string does not match the file content');
+    if (replaced.replacements > 1 && !isOn(replace_all)) {
+      throw new Error('old_string matches multiple locations; add more context or set replace_all');
+    }
+    return replaced;
+  };
+  return { filePath, replaceIn, bytes: await readBytes(place) };
 }
 
 /**
@@ -89,7 +90,7 @@ function replaceText(text: string, searched: string, replacement: string) {
   return { newContent: parts.join(''), replacements: others.length };
 }
 
-async function readText(path: string): Promise<string> {
+async function readBytes(path: string): Promise<Buffer> {
   try {
     const found = await stat(path);
     if (found.size > MAX_SEARCH_REPLACE_FILE_SIZE_BYTES) {
@@ -99,10 +100,7 @@ async function readText(path: string): Promise<string> {
     }
     // Reading from a pipe would wait for whoever writes to it.
     if (!found.isFile() && !found.isDirectory()) throw new Error('file_path is not a regular file');
-    const bytes = await readFile(path);
-    // Decoding would replace what is not UTF-8, and writing the text back would lose it.
-    if (!isUtf8(bytes)) throw new Error(`file_path ${NO_UTF8}`);
-    return bytes.toString('utf8');
+    return await readFile(path);
   } catch (error) {
     if (isMissingFileError(error)) throw new Error('file_path does not exist');
     throw error;

@@ -57,6 +57,17 @@ const cases: {
   },
 ];
 
+test('screen readers hear of the rows that are out of view', async () => {
+  const app = await sharedApp();
+  const project = await openProject(app, 'harbour');
+  for (let index = 0; index < 60; index++) {
+    await put(join(project, `.orvanteel/skills/skill-${index}.md`), 'Text');
+  }
+  await app.press('Control+,');
+  await app.click('button', 'Rules + Skills + Commands');
+  await app.waitFor('button', 'Delete skill-59');
+});
+
 test('rules, skills and commands of both scopes are made, edited, switched and deleted', async () => {
   const { app, project } = await openLibrary();
   for (const [scope, root] of [

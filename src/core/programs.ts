@@ -1,6 +1,7 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process';
 import { constants, existsSync, realpathSync } from 'node:fs';
 import { access, stat } from 'node:fs/promises';
+import { totalmem } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { contains } from './storage/realPath.ts';
@@ -85,8 +86,8 @@ export function startRipgrep(
   });
 }
 
-/** Far more than looking at a project needs, in kilobytes. */
-const MOST_MEMORY_KB = 4_000_000;
+/** Several may run at once. Large files that are searched across lines are held as a whole. */
+const MOST_MEMORY_KB = Math.floor(totalmem() / 1024 / 4);
 
 /**
  * For programs that read a project without being asked to: any ".ignore" in it may be a link to something endless, which

@@ -22,7 +22,12 @@ interface ListDirResult {
 export async function listDirHandler(args: any, workspaceRoot: string): Promise<ListDirResult> {
   const { path, recursive } = Object(args);
   if (path && typeof path !== 'string') return { files: [], error: 'path must be a string' };
-  const folder = await findToolPath(workspaceRoot, path || '.');
+  let folder;
+  try {
+    folder = await findToolPath(workspaceRoot, path || '.');
+  } catch (error) {
+    return failedListing(error);
+  }
   const options = isOutsideWorkspace(workspaceRoot, folder)
     ? {}
     : { root: workspaceRoot, ignore: await createIgnoreMatcher(workspaceRoot) };
@@ -40,9 +45,13 @@ export async function listDirHandler(args: any, workspaceRoot: string): Promise<
     ].filter(Boolean);
     return { files, ...(notes.length > 0 && { note: notes.join('\n') }) };
   } catch (error) {
-    if (isMissingFileError(error)) return { files: [], error: 'Directory not found.' };
-    return { files: [], error: (error as Error).message || 'Failed to list directory.' };
+    return failedListing(error);
   }
+}
+
+function failedListing(error: unknown): ListDirResult {
+  if (isMissingFileError(error)) return { files: [], error: 'Directory not found.' };
+  return { files: [], error: (error as Error).message || 'Failed to list directory.' };
 }
 
 /**

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage, reply, settled, userMessage } from '../../../testing/pageStore.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
+import { SESSION_EXPIRED, type DesktopSession, type SentMessage } from '../../protocol/conversation.ts';
 import type { CanonicalMessage, MessageReference } from '../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
 import { openEdit } from './messageEdits.ts';
@@ -922,6 +922,18 @@ test('what is sent while a summary is made waits for it', async () => {
   await settled();
   expect(desktop.sent('startChat')).toMatchObject([{ text: 'four' }]);
   expect([queued(app), desktop.sent('cancelRun')]).toEqual([['three'], []]);
+});
+
+test('what waits for a summary stays in the queue when the session has expired, also in a window that was loaded anew', async () => {
+  const { app, desktop } = await openPage([conversation]);
+  const push = (event: object) =>
+    desktop.push({ type: 'summarizing', sessionId: 'a', ...event } as ChatEvent);
+  push({ isUnderWay: true });
+  app.runs.sendFromComposer('three');
+  push({ isUnderWay: false, failure: SESSION_EXPIRED });
+  await settled();
+  expect([queued(app), desktop.sent('startChat')]).toEqual([['three'], []]);
+  expect(app.get().appState?.auth.signedIn).toBe(false);
 });
 
 test('a message that has failed is tried again with the model that is chosen now', async () => {

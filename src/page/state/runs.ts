@@ -385,10 +385,8 @@ export class Runs {
       this.#app.changeRecord(id, { errorText: 'Stop the active run before summarizing.' });
       return;
     }
-    const askToSignIn = () =>
-      this.showSignInCard(id, 'Sign in to summarize', 'Sign in to summarize this chat with Orvanteel.');
     if (!this.#app.get().appState?.auth.signedIn) {
-      askToSignIn();
+      this.#askToSignInForSummary(id);
       void this.#askWhetherSignedIn();
       return;
     }
@@ -413,13 +411,7 @@ export class Runs {
       this.#showSummarizing(id, false);
       await this.#app.refreshBootstrap({ keepsError: true });
     } catch (error) {
-      const message = invokeErrorMessage(error, 'Failed to summarize conversation.');
-      if (isAuthFailure({ message })) {
-        this.#app.signOut();
-        askToSignIn();
-      } else {
-        this.#app.changeRecord(id, { errorText: message });
-      }
+      this.#showSummaryFailure(id, invokeErrorMessage(error, 'Failed to summarize conversation.'));
     } finally {
       this.#summariesAsked.delete(id);
       this.#showSummarizing(id, false);
@@ -430,8 +422,22 @@ export class Runs {
   onSummarizing({ sessionId: id, isUnderWay, failure }: Extract<ChatEvent, { type: 'summarizing' }>) {
     const isNews = isUnderWay || this.#app.recordOf(id).isSummarizing;
     if (!isNews || this.#summariesAsked.has(id)) return;
+    // First, as what waits for the summary is sent once that has ended.
+    if (failure) this.#showSummaryFailure(id, failure);
     this.#showSummarizing(id, isUnderWay);
-    if (failure) this.#app.changeRecord(id, { errorText: failure });
+  }
+
+  #showSummaryFailure(id: string, message: string) {
+    if (isAuthFailure({ message })) {
+      this.#app.signOut();
+      this.#askToSignInForSummary(id);
+    } else {
+      this.#app.changeRecord(id, { errorText: message });
+    }
+  }
+
+  #askToSignInForSummary(id: string) {
+    this.showSignInCard(id, 'Sign in to summarize', 'Sign in to summarize this chat with Orvanteel.');
   }
 
   #showSummarizing(id: string, isSummarizing: boolean) {

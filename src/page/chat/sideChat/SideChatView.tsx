@@ -119,7 +119,7 @@ function OpenSideChat(props: SideChatViewProps) {
   return (
     <section className="side-chat center-pane" data-preview-session={sessionId} aria-label="Side chat">
       <ChatPane
-        isRunning={isBusy}
+        isRunning={running}
         chatViewKey={sideChat.key}
         chatViewProps={{
           ...handlers,

@@ -165,6 +165,10 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   await expect.poll(focused).toBe('center-pane Show right panel');
   await app.press('Control+b');
   await expect.poll(focused).toBe('right-pane tides.txt');
+  await app.resize(500, 720);
+  await expect.poll(focused).toBe('center-pane Show right panel');
+  await app.resize(760, 720);
+  await expect.poll(focused).toBe('right-pane tides.txt');
 
   await app.resize(500, 720);
   await app.press('Control+`');

@@ -1,4 +1,4 @@
-import { TEXT_FIELD } from './lastInput.ts';
+import { hasGoneOn, TEXT_FIELD } from './lastInput.ts';
 
 /** What can open one of these gets the focus back from it. */
 const LAYER = '.app-menu, dialog, [data-gives-focus-back]';
@@ -38,10 +38,12 @@ export function keepFocus() {
 
   /** In a pane that was hidden while somebody wrote there. */
   let hiddenField: HTMLElement | null = null;
+  let hiddenAt = 0;
   const returns = new MutationObserver(() => {
     if (!hiddenField || hiddenField.closest(HIDDEN)) return;
-    if (isPressing && !document.activeElement?.matches(TEXT_FIELD))
-      hiddenField.focus({ preventScroll: true });
+    // A wider window shows it again, too.
+    const isMeant = isPressing || (!isByMouse && !hasGoneOn(hiddenAt));
+    if (isMeant && !document.activeElement?.matches(TEXT_FIELD)) hiddenField.focus({ preventScroll: true });
     hiddenField = null;
   });
 
@@ -82,7 +84,10 @@ export function keepFocus() {
   addEventListener('focusin', ({ target }) => {
     if (!(target instanceof HTMLElement) || target === focused) return;
     const hiddenPane = focused?.matches(TEXT_FIELD) && focused.closest(HIDDEN);
-    if (hiddenPane) returns.observe(hiddenPane, { attributeFilter: ['inert'] });
+    if (hiddenPane) {
+      returns.observe(hiddenPane, { attributeFilter: ['inert'] });
+      hiddenAt = performance.now();
+    }
     if (hiddenPane || target.matches(TEXT_FIELD)) hiddenField = hiddenPane ? focused : null;
     const layer = target.closest(LAYER);
     if (!layer) opener = null;

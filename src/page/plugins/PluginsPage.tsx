@@ -1,4 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react';
+import { say } from '../kit/say.ts';
 import type { PluginPageRequest } from '../state/pluginCommands.ts';
 import { AddMarketplaceDialog } from './AddMarketplaceDialog.tsx';
 import { PluginDetail } from './PluginDetail.tsx';
@@ -13,7 +14,7 @@ interface PluginsPageProps {
 
 /** Where plugins are found, read about, installed and connected. */
 export function PluginsPage({ request = null }: PluginsPageProps) {
-  const [store] = useState(() => new PluginsPageStore(orvanteelDesktop, request));
+  const [store] = useState(() => new PluginsPageStore(orvanteelDesktop, request, say));
   const [startsInSearch] = useState(request !== null && 'search' in request);
   useEffect(() => store.start(), [store]);
   const state = useSyncExternalStore(store.subscribe, store.get);

@@ -27,11 +27,13 @@ async function openPage(snapshot: PluginListSnapshot, command?: string) {
     checkPluginCatalog: vi.fn(async () => {}),
     onPluginCatalogChanged: vi.fn((_fn: () => void) => () => {}),
   };
-  const page = new PluginsPageStore(desktop, command === undefined ? null : parsePluginCommand(command));
+  const request = command === undefined ? null : parsePluginCommand(command);
+  const said: string[] = [];
+  const page = new PluginsPageStore(desktop, request, text => void said.push(text));
   page.start();
   await vi.waitFor(() => expect(desktop.listPlugins).toHaveBeenCalledTimes(2));
   await settle();
-  return { page, desktop };
+  return { page, desktop, said };
 }
 const settle = () => new Promise(resolve => setTimeout(resolve));
 function answerOf<Answer>() {
@@ -106,6 +108,17 @@ test('only the answer to the latest call counts, and a list that fails later tak
   changed();
   await settle();
   expect(page.get()).toMatchObject({ plugins: [{ id: 'newest' }], status: 'ready' });
+});
+
+test('screen readers hear of a plugin once it is installed, and not when that has failed', async () => {
+  const ship = plugin('ship');
+  const { page, desktop, said } = await openPage(list([ship]));
+  desktop.changePlugin.mockRejectedValueOnce(new Error('No.'));
+  await page.install(ship);
+  expect(said).toEqual([]);
+  desktop.listPlugins.mockResolvedValue(list([plugin('ship', { installed: true })]));
+  await page.install(ship);
+  expect(said).toEqual(['ship is installed.']);
 });
 
 test('a plugin counts as installed when only the list after it fails', async () => {

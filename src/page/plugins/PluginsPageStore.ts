@@ -90,12 +90,14 @@ let runningChange: RunningChange | undefined;
 export class PluginsPageStore extends Store<PluginsPageState> {
   readonly #desktop: Desktop;
   readonly #request: PluginPageRequest | null;
+  readonly #say: (text: string) => void;
   #listRequests = 0;
   #lastAnswered = 0;
   /** The look into a package that is under way. */
   #reviewing: { id: string } | null = null;
 
-  constructor(desktop: Desktop, request: PluginPageRequest | null) {
+  /** `say` tells screen readers. */
+  constructor(desktop: Desktop, request: PluginPageRequest | null, say = (_text: string) => {}) {
     const query = request && 'search' in request ? request.search : '';
     super({
       plugins: null,
@@ -114,6 +116,7 @@ export class PluginsPageStore extends Store<PluginsPageState> {
     });
     this.#desktop = desktop;
     this.#request = request;
+    this.#say = say;
   }
 
   /** Fills the page. Answers what ends it. */
@@ -174,7 +177,11 @@ export class PluginsPageStore extends Store<PluginsPageState> {
     if (runningChange === change) runningChange = undefined;
   };
 
-  readonly install = (plugin: PluginListingRow) => void this.change(plugin, 'install');
+  readonly install = async (plugin: PluginListingRow) => {
+    await this.change(plugin, 'install');
+    const isInstalled = this.get().plugins?.some(({ id, installed }) => id === plugin.id && installed);
+    if (isInstalled) this.#say(`${plugin.name} is installed.`);
+  };
 
   readonly openAddDialog = () => this.#askForMarketplace({ repo: '' });
 

@@ -1,4 +1,5 @@
 import { useState } from 'react';
+import { say } from '../../kit/say.ts';
 import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
 import { AccountBox } from '../account/AccountBox.tsx';
 import { Sidebar, type SidebarCallbacks } from '../sidebar/Sidebar.tsx';
@@ -75,7 +76,10 @@ function sidebarCallbacks({
     onAddRepository: selection.addRepository,
     onSetAllRepositoriesExpanded: selection.setAllRepositoriesExpanded,
     onMarkAllSessionsRead: conversations.markAllRead,
-    onSetSessionPinned: conversations.setSessionPinned,
+    onSetSessionPinned(target, pinned) {
+      say(pinned ? 'Pinned.' : 'Unpinned.');
+      return conversations.setSessionPinned(target, pinned);
+    },
     onSetSessionArchived: conversations.archiveConversation,
     onSetSessionUnread: conversations.setSessionUnread,
     onRenameSession: conversations.renameConversation,

@@ -267,7 +267,8 @@ export function ChatComposer(props: ChatComposerProps) {
           onChange={props.onModelChange ?? ignore}
           onChosen={focusEditor}
         />
-        <span className="composer-gap" role="status">
+        {/* Screen readers say the new name of the button. */}
+        <span className="composer-gap" aria-hidden="true">
           {isStopping && STOPPING}
         </span>
         <ContextRing

@@ -12,6 +12,7 @@ import {
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { lineOf } from '../../kit/lineOf.ts';
+import { say } from '../../kit/say.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import type { QueuedMessage } from '../../rows/types.ts';
 import './MessageQueueStrip.css';
@@ -45,6 +46,7 @@ export const MessageQueueStrip = memo(function MessageQueueStrip(props: MessageQ
     event.preventDefault();
     const { activeElement } = document;
     flushSync(() => onQueueReorder?.(index, index + by));
+    say(`Moved to place ${index + by + 1} of ${messageQueue.length}.`);
     // On its way it has lost the focus.
     if (activeElement instanceof HTMLElement) activeElement.focus();
   };

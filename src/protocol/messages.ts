@@ -43,6 +43,8 @@ export interface MessageLocalMeta {
   /** Names another attempt at a turn's reply, on its first message. */
   attempt?: string;
   references?: MessageReference[];
+  /** The path of the plan that the message approves. */
+  approvedPlan?: string;
   fileEdit?: unknown;
   /** On the result of a tool call: names the call for good. Some models use the ids of their calls again. */
   callKey?: string;

@@ -115,6 +115,7 @@ export async function prepareTurn(
     messages: turn.base,
   });
   const references = sentReferencesOf(message);
+  const approvedPlan = trimmedText(input.approvedPlan?.path);
   const turnId = trimmedText(input.turnId);
   turn.userMessage = {
     role: 'user',
@@ -125,6 +126,7 @@ export async function prepareTurn(
       ...(turnId && { turnId }),
       at: submittedAt,
       ...(references.length > 0 && { references }),
+      ...(approvedPlan && { approvedPlan }),
     },
   };
   return turn;

@@ -68,3 +68,20 @@ test('a plan is approved once the next question says so, even while that is on i
   const approved = [user('Plan it'), user(PLAN_APPROVED_MESSAGE)];
   expect(plan(approved, true)).toMatchObject({ approvalStatus: 'approved' });
 });
+
+test('of two plans the one is approved whose button was pressed', () => {
+  const planned = (path: string): CanonicalMessage[] => [
+    user(`Plan ${path}`),
+    {
+      role: 'assistant',
+      text: '',
+      toolCalls: [{ id: path, type: 'function', function: { name: 'CreatePlan', arguments: '{}' } }],
+    },
+    { role: 'tool', toolName: 'CreatePlan', toolCallId: path, text: JSON.stringify({ path }) },
+  ];
+  const approval = { ...user(PLAN_APPROVED_MESSAGE), localMeta: { approvedPlan: 'oak.md' } };
+  const transcript = [...planned('oak.md'), ...planned('steel.md'), approval];
+  const messages = [user('Plan oak.md'), user('Plan steel.md'), user(PLAN_APPROVED_MESSAGE)];
+  const plans = rowsOf(transcript, messages, false).filter(row => row.type === 'plan_created');
+  expect(plans.map(({ approvalStatus }) => approvalStatus)).toEqual(['approved', 'pending']);
+});

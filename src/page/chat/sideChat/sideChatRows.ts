@@ -22,6 +22,10 @@ export function sideChatRows(
     groups.push([pendingAsk(pendingAskId(sideKey, index), messages[index]!.text)]);
   }
 
+  const approvals = transcript
+    .filter(({ role }) => role === 'user')
+    .map(({ localMeta }) => localMeta?.approvedPlan);
+  let askCount = 0;
   return groups.flatMap((group, place) => {
     if (!startsWithAsk(group)) return group;
     const index = questions.shift();
@@ -34,7 +38,13 @@ export function sideChatRows(
         rows.push({ id: `${sideKey}:rest:${index}`, type: 'llm_message', text: rest, streaming: false });
       rows = withFooter(rows, reply);
     }
-    if (isApproval(groups[place + 1])) rows = withApprovedPlans(rows);
+    askCount++;
+    // Messages from before don't tell which plan they approve: it was the last one.
+    const isNextApproved = isApproval(groups[place + 1]) && !approvals[askCount];
+    rows = withApprovedPlans(
+      rows,
+      path => isNextApproved || (path !== undefined && approvals.includes(path)),
+    );
     if (reply?.role === 'assistant' && reply.stopped) {
       rows.push({ id: `${sideKey}:stopped:${index}`, type: 'status', text: 'Stopped', streaming: false });
     }
@@ -89,7 +99,7 @@ function withFooter(rows: TranscriptRow[], reply: SideMessage | undefined): Tran
   return rows.with(index, { ...row, sideFooter: { at: reply?.completedAt ?? row.messageAt ?? '' } });
 }
 
-function withApprovedPlans(rows: TranscriptRow[]): TranscriptRow[] {
-  const plans = rows.filter(row => row.type === 'plan_created');
+function withApprovedPlans(rows: TranscriptRow[], isApproved: (path?: string) => boolean): TranscriptRow[] {
+  const plans = rows.filter(row => row.type === 'plan_created' && isApproved(row.artifact.path));
   return plans.reduce((marked, { id }) => applyPlanDecision(marked, id!, 'implement'), rows);
 }

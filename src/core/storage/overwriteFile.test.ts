@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { appendFileSync } from 'node:fs';
+import { appendFileSync, renameSync, rmSync } from 'node:fs';
 import { mkdir, readdir, readFile, rename, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
@@ -99,3 +99,23 @@ test('what another program appends while a text is made from the file is in that
   expect(asked).toEqual(['old\n', 'old\nappended\n']);
   expect(await readFile(path, 'utf8')).toBe('old\nappended\nmine\n');
 });
+
+test.each([
+  ['replaces', (path: string) => renameSync(`${path}.new`, path), 'theirs\n'],
+  ['moves away', (path: string) => renameSync(path, `${path}.old`), null],
+  ['deletes', (path: string) => rmSync(path), null],
+])(
+  'a file that another program %s while a text is made from it isn’t said to be written',
+  async (_, act, left) => {
+    const root = await folderForTest({ 'a.txt': 'old\n', 'a.txt.new': 'theirs\n' });
+    const path = join(root, 'a.txt');
+    let asked = 0;
+    const write = overwriteRealFile(path, () => {
+      if (asked++ === 0) act(path);
+      return 'mine\n';
+    });
+    await expect(write).rejects.toThrow('it leads elsewhere now');
+    expect(await readFile(path, 'utf8').catch(() => null)).toBe(left);
+    expect(await readFile(`${path}.old`, 'utf8').catch(() => 'old\n')).toBe('old\n');
+  },
+);

@@ -1,4 +1,4 @@
-import { constants, fstatSync, ftruncateSync, readFileSync, writeSync } from 'node:fs';
+import { constants, fstatSync, ftruncateSync, lstatSync, readFileSync, writeSync } from 'node:fs';
 import { lstat, open, readFile, readlink, realpath, rm, type FileHandle } from 'node:fs/promises';
 import { isMissingFileError } from './atomicWrites.ts';
 import { identityOf, isSameFile } from './fileIdentity.ts';
@@ -48,13 +48,15 @@ export async function overwriteRealFile(
     throw new Error(`Cannot write ${path}: it is not a regular file.`);
   }
   const file = await openPlace(path, existing !== null, mode);
+  const leadsElsewhere = () => new Error(`Cannot write ${path}: it leads elsewhere now.`);
   let place = path;
   let before: Buffer | null = null;
   try {
     place = await placeOf(file, path);
-    if (comparable(place) !== comparable(path))
-      throw new Error(`Cannot write ${path}: it leads elsewhere now.`);
+    if (comparable(place) !== comparable(path)) throw leadsElsewhere();
     const next = await nextContent(file, existing && path, text);
+    // Many programs save by putting a new file in the place of the old one, where nobody would find this text.
+    if (existing && !isStillAt(file, path)) throw leadsElsewhere();
     before = next.before;
     // Nothing may wait from there to the last cut: what another program writes meanwhile is lost.
     makeRoom(file, next.size, next.bytes.length);
@@ -114,6 +116,9 @@ function openPlace(path: string, exists: boolean, mode: number) {
 function placeOf(file: FileHandle, path: string): Promise<string> {
   return readlink(`/proc/self/fd/${file.fd}`).catch(() => realpath(path));
 }
+
+const isStillAt = ({ fd }: FileHandle, path: string) =>
+  lstatSync(path, { throwIfNoEntry: false })?.ino === fstatSync(fd).ino;
 
 /** Some disks know a file by other spellings of its name. */
 const comparable = (path: string) => path.normalize('NFC').toLowerCase();

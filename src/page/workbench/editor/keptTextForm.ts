@@ -49,10 +49,11 @@ function lineEndsAfter(transaction: Transaction, ends: readonly string[]): LineE
   }));
   if (parts.length === 0) return ends;
 
-  // What goes in one place may come in another.
+  // What goes in one place may come in another. Of lines with the same text, the first one is the last in its list: taking
+  // it from the front of a long one would move all others, each time.
   const endsOfGone = new Map<string, (string | undefined)[]>();
-  for (const { first, last, same, sameAtEnd } of parts) {
-    for (let number = first + same; number <= last - sameAtEnd; number++) {
+  for (const { first, last, same, sameAtEnd } of parts.toReversed()) {
+    for (let number = last - sameAtEnd; number >= first + same; number--) {
       const { text } = startState.doc.line(number);
       const known = endsOfGone.get(text);
       if (known) known.push(ends[number - 1]);
@@ -70,7 +71,7 @@ function lineEndsAfter(transaction: Transaction, ends: readonly string[]): LineE
       // The break after all that has changed is still the one of the last line there.
       const isAtEnd = fromStart >= same && toEnd < Math.max(sameAtEnd, 1);
       const replaced = isAtEnd ? last - toEnd : Math.min(first + fromStart, last);
-      next.push(moved?.length ? moved.shift() : ends[replaced - 1]);
+      next.push(moved?.length ? moved.pop() : ends[replaced - 1]);
     }
     passed = last;
   }

@@ -8,6 +8,7 @@ import { PanelErrorBoundary } from './kit/PanelErrorBoundary.tsx';
 import { copyWithoutTheme } from './kit/copyWithoutTheme.ts';
 import { holdBackKeys } from './kit/holdBackKeys.ts';
 import { keepFocus } from './kit/keepFocus.ts';
+import { followReadAloud } from './kit/readAloud.ts';
 import { AppStore } from './state/appStore.ts';
 import { browserWindow } from './state/pageWindow.ts';
 import { AppStoreContext } from './state/useApp.ts';
@@ -41,6 +42,7 @@ followSideChats();
 // What comes next is made ready once the first picture is there.
 requestAnimationFrame(() =>
   requestIdleCallback(() => {
+    followReadAloud();
     prepareHighlighter('ts');
     void loadTerminalSurface();
     rehearseTranscript();

@@ -6,7 +6,7 @@ import '@xterm/xterm/css/xterm.css';
 import { matchPaneShortcut } from '../../../protocol/paneShortcuts.ts';
 import { hasGoneOn, hasLost } from '../../kit/lastInput.ts';
 import { isWebAddress } from '../../kit/openExternal.ts';
-import { remember } from '../../kit/remember.ts';
+import { isReadAloud, rememberReadAloud, saysReadAloud } from '../../kit/readAloud.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { copyText } from '../../kit/useCopy.ts';
 import { isTakenByMethod, takeMethodInput } from './methodInput.ts';
@@ -19,7 +19,6 @@ const FEWEST_ROWS = 3;
 /** The browser draws a blinking cursor anew with every frame, which keeps the processor busy. */
 const BLINK_MS = 10_000;
 /** Keeps a copy of the output for screen readers, which makes all of it slower. */
-const READ_ALOUD_KEY = 'orvanteel.terminalReadAloud';
 /** The Tab key is the shell's. */
 const READ_ALOUD_HINT =
   'To hear the output, press the button before this. Your screen reader’s own cursor reaches it, Tab doesn’t.';
@@ -59,7 +58,7 @@ export class TerminalSurface {
       scrollback: 5000,
       linkHandler,
       theme: terminalTheme(),
-      screenReaderMode: isReadAloud(),
+      screenReaderMode: saysReadAloud(),
     });
     this.#widget.attachCustomKeyEventHandler(event => this.#onKey(event));
     this.#widget.loadAddon(this.#fitAddon);
@@ -69,7 +68,7 @@ export class TerminalSurface {
     this.#widget.unicode.activeVersion = '11';
     this.#widget.open(host);
     // There before the focus comes, or screen readers say it twice.
-    if (!isReadAloud()) this.#widget.textarea!.ariaDescription = READ_ALOUD_HINT;
+    if (!saysReadAloud()) this.#widget.textarea!.ariaDescription = READ_ALOUD_HINT;
     this.#widget.onData(data => {
       this.#blinkForAWhile();
       if (this.#isReplayed) void orvanteelDesktop.writeTerminal({ id, data });
@@ -154,7 +153,7 @@ export class TerminalSurface {
 
   /** From now on screen readers find what terminals print, and say it. */
   readAloud() {
-    remember(localStorage, READ_ALOUD_KEY, 'true');
+    rememberReadAloud();
     void this.#followScreenReader();
   }
 
@@ -172,9 +171,8 @@ export class TerminalSurface {
   /** Perhaps one has come meanwhile, or was wanted in another terminal. */
   async #followScreenReader() {
     if (this.#widget.options.screenReaderMode) return;
-    // The browser may be closing, or not know. Then there still is the button.
-    const isWanted = isReadAloud() || (await orvanteelWindow.isReadAloud().catch(() => false));
-    if (!isWanted || this.#isGone) return;
+    // Where the browser doesn't know, there still is the button.
+    if (!(await isReadAloud()) || this.#isGone) return;
     this.#widget.options.screenReaderMode = true;
     this.#widget.textarea!.ariaDescription = null;
   }
@@ -325,8 +323,6 @@ export class TerminalSurface {
 function latinKey({ key, code }: KeyboardEvent) {
   return (/^[^\0-\x7f]$/.test(key) ? code.replace('Key', '') : key).toLowerCase();
 }
-
-const isReadAloud = () => localStorage.getItem(READ_ALOUD_KEY) === 'true';
 
 /** Pasted text could else say that it ends, and press keys: a shell would run what follows. */
 function withoutControls(text: string) {

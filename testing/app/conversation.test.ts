@@ -401,17 +401,35 @@ test('a reply is copied whole, with its structure and without the theme', async 
   await openProject(app, 'harbour', { 'a.txt': '' });
   const lines = Array.from({ length: 20 }, (_, line) => `line ${line + 1}`).join('\n');
   service.turn(turn => turn.reply(`A **bold** \`a.txt\`:\n\n\`\`\`\n${lines}\n\`\`\`\n\n- end`));
-  await sendMessage(app, 'Go');
+  await app.click('textbox', /^Message/);
+  await app.session.send('Input.insertText', { text: 'Go\n  on' });
+  await app.press('Enter');
   await app.waitFor('button', '… (expand)');
+  const copied = async () => {
+    await app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['copy'] });
+    return app.evaluate(async () => {
+      const [item] = await navigator.clipboard.read();
+      return Promise.all(['text/plain', 'text/html'].map(async type => (await item!.getType(type)).text()));
+    });
+  };
   await app.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.reply')!));
-  await app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['copy'] });
-  const [plain, html] = await app.evaluate(async () => {
-    const [item] = await navigator.clipboard.read();
-    return Promise.all(['text/plain', 'text/html'].map(async type => (await item!.getType(type)).text()));
-  });
+  const [plain, html] = await copied();
   expect(plain!.trim().split(/\n+/)).toEqual(['A bold a.txt:', ...lines.split('\n'), 'end']);
   expect(html).toMatch(/<strong>bold<\/strong> a\.txt:[^]*<pre>[^]*line 20<\/pre>[^]*<li>end<\/li>/);
   expect(html).not.toMatch(/color|expand/);
+
+  // As three clicks do, up to the beginning of the next block.
+  await app.evaluate(() =>
+    getSelection()!.setBaseAndExtent(
+      document.querySelector('.reply p')!,
+      0,
+      document.querySelector('.reply li')!,
+      0,
+    ),
+  );
+  expect((await copied())[1]).toMatch(/line 20<\/pre>(<\/div>)*$/);
+  await app.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.ask-text')!));
+  expect((await copied())[1]).toContain('Go<br>&nbsp; on');
 });
 
 test('a very long text is copied as it was written, however it is laid out', async () => {

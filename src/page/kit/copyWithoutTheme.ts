@@ -6,6 +6,7 @@ const KINDS = 'a, b, strong, i, em, del, code, pre';
 /** These only hold more than one of something. */
 const LISTS = 'ul, ol, table';
 const TABLE_PARTS = 'thead, tbody, tr';
+const MARK = 'data-copied';
 const KEPT_ATTRIBUTES = ['href', 'src', 'alt', 'start', 'colspan', 'rowspan'];
 
 /**
@@ -30,13 +31,13 @@ function structureOf(selection: Selection): string {
   const range = selection.getRangeAt(0);
   const common = range.commonAncestorContainer;
   const around = common instanceof Element ? common : common.parentElement!;
-  // What can't be selected, such as a button's words, shows only by its style, which the copy no longer has.
-  const hidden = [...around.querySelectorAll('*')].filter(
-    element => range.intersectsNode(element) && getComputedStyle(element).userSelect === 'none',
-  );
-  for (const element of hidden) element.toggleAttribute('data-not-copied', true);
+  const marks = [around, ...around.querySelectorAll('*')]
+    .filter(element => range.intersectsNode(element))
+    .map(element => [element, markOf(element)] as const);
+  for (const [element, mark] of marks) if (mark) element.setAttribute(MARK, mark);
   let content: Node = range.cloneContents();
-  for (const element of hidden) element.removeAttribute('data-not-copied');
+  const holder = document.createElement('div');
+  holder.setAttribute(MARK, markOf(around));
 
   const isInTable = around.matches(TABLE_PARTS);
   for (let each: Element | null = around; each; each = each.parentElement) {
@@ -49,9 +50,13 @@ function structureOf(selection: Selection): string {
     outer.append(content);
     content = outer;
   }
-  const holder = document.createElement('div');
+  for (const [element] of marks) element.removeAttribute(MARK);
   holder.append(content);
-  for (const element of holder.querySelectorAll('[data-not-copied], svg')) element.remove();
+  for (const element of holder.querySelectorAll(`[${MARK}="nothing"], svg`)) element.remove();
+  for (const element of [holder, ...holder.querySelectorAll('*')])
+    if (element.matches(`[${MARK}="lines"]:not(pre, pre *)`)) keepLines(element);
+  dropEmptyEdge(holder, 'firstChild');
+  dropEmptyEdge(holder, 'lastChild');
   for (const element of holder.querySelectorAll('*')) {
     for (const { name } of [...element.attributes])
       if (!KEPT_ATTRIBUTES.includes(name)) element.removeAttribute(name);
@@ -59,4 +64,38 @@ function structureOf(selection: Selection): string {
     if (element.matches('button, span')) element.replaceWith(...element.childNodes);
   }
   return holder.innerHTML;
+}
+
+/** What only the element's style says, which the copy no longer has: that it can't be selected, or keeps its lines. */
+function markOf(element: Element) {
+  const { userSelect, display, whiteSpaceCollapse } = getComputedStyle(element);
+  if (userSelect === 'none' || display === 'none') return 'nothing';
+  return whiteSpaceCollapse === 'collapse' ? '' : 'lines';
+}
+
+/** Other programs take line breaks and several spaces for a single one. */
+function keepLines(element: Element) {
+  for (const text of [...element.childNodes]) {
+    if (!(text instanceof Text)) continue;
+    const lines = text.data
+      .replaceAll('\t', '    ')
+      .replace(/^ | (?= )/gm, '\u00a0')
+      .split('\n');
+    text.replaceWith(...lines.flatMap((line, at) => (at ? [document.createElement('br'), line] : [line])));
+  }
+}
+
+/** A whole paragraph is selected up to the beginning of the next one, which would be pasted as an empty one. */
+function dropEmptyEdge(holder: Element, edge: 'firstChild' | 'lastChild') {
+  let node: Node = holder;
+  while (node[edge]) node = node[edge];
+  // In code a space counts.
+  const blank = node.parentElement?.closest('pre') ? /^$/ : /^[ \n]*$/;
+  while (node !== holder && !node.hasChildNodes() && blank.test(node.textContent!)) {
+    const parent = node.parentNode!;
+    const isCellOfSeveral = node instanceof HTMLTableCellElement && parent.childNodes.length > 1;
+    if (isCellOfSeveral || (node instanceof Element && node.matches('img, br, hr'))) return;
+    parent.removeChild(node);
+    node = parent;
+  }
 }

@@ -100,6 +100,19 @@ test('what another program appends while a text is made from the file is in that
   expect(await readFile(path, 'utf8')).toBe('old\nappended\nmine\n');
 });
 
+test('a file that another program changes all the time keeps all that it writes', async () => {
+  const root = await folderForTest({ 'a.txt': '' });
+  const path = join(root, 'a.txt');
+  let written = '';
+  const write = overwriteRealFile(path, present => {
+    appendFileSync(path, 'line\n');
+    written += 'line\n';
+    return `${present}mine\n`;
+  });
+  await expect(write).rejects.toThrow('another program is changing it all the time');
+  expect(await readFile(path, 'utf8')).toBe(written);
+});
+
 test.each([
   ['replaces', (path: string) => renameSync(`${path}.new`, path), 'theirs\n'],
   ['moves away', (path: string) => renameSync(path, `${path}.old`), null],

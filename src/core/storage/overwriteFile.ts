@@ -94,6 +94,9 @@ async function nextContent(file: FileHandle, path: string | null, text: string |
     bytes = bytesFor(before);
     present = identityOf(fstatSync(file.fd));
   }
+  if (path !== null && typeof text === 'function' && !isSameFile(known, present)) {
+    throw new Error(`Cannot write ${path}: another program is changing it all the time.`);
+  }
   return { before, bytes, size: present.size };
 }
 

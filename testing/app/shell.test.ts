@@ -341,6 +341,10 @@ test('every view of the centre leads to every other', async () => {
     await app.press('Control+`');
     await expect.poll(focused).toBe(name);
   }
+  // What only screen readers get has its place below all that is seen.
+  const scrolled = () =>
+    app.evaluate(() => (scrollTo(0, 100), document.querySelector('[aria-live]') && scrollY));
+  expect(await scrolled()).toBe(0);
 });
 
 test('nothing that the page has kept can keep anybody out', async () => {

@@ -202,6 +202,15 @@ test('a picture that is dropped beside the field is attached, too', async () => 
   for (const type of ['dragEnter', 'dragOver', 'drop'])
     await app.session.send('Input.dispatchDragEvent', { type, x, y, data });
   await app.waitFor('button', 'Preview git.png');
+  // Such a drawing has no size of its own.
+  const isDrawn = await app.evaluate(async () => {
+    const image = document.querySelector<HTMLImageElement>('[aria-label="Preview git.png"] img')!;
+    await image.decode();
+    const context = new OffscreenCanvas(image.naturalWidth, image.naturalHeight).getContext('2d')!;
+    context.drawImage(image, 0, 0);
+    return context.getImageData(0, 0, image.naturalWidth, image.naturalHeight).data.some(value => value > 0);
+  });
+  expect(isDrawn).toBe(true);
 });
 
 test('a message whose picture is not ready yet is sent, though the user has gone elsewhere', async () => {
@@ -273,7 +282,7 @@ test('a sent message is changed and sent again with all that it had', async () =
   await app.waitForGone('textbox');
 });
 
-/** Pictures of this size are encoded anew, which here lasts until the returned function is called. */
+/** Pictures of this size are encoded anew; what comes of it is read once the returned function is called. */
 async function pasteSlowPicture(colour: string, page = app) {
   await page.evaluate(async colour => {
     const canvas = new OffscreenCanvas(2400, 10);
@@ -282,10 +291,10 @@ async function pasteSlowPicture(colour: string, page = app) {
     context.fillRect(0, 0, 2400, 10);
     const data = new DataTransfer();
     data.items.add(new File([await canvas.convertToBlob()], `${colour}.png`, { type: 'image/png' }));
-    const { toBlob } = HTMLCanvasElement.prototype;
-    HTMLCanvasElement.prototype.toBlob = function (...args) {
-      HTMLCanvasElement.prototype.toBlob = toBlob;
-      (globalThis as any).releasePicture = () => toBlob.apply(this, args);
+    const { readAsDataURL } = FileReader.prototype;
+    FileReader.prototype.readAsDataURL = function (...args) {
+      FileReader.prototype.readAsDataURL = readAsDataURL;
+      (globalThis as any).releasePicture = () => readAsDataURL.apply(this, args);
     };
     document.activeElement!.dispatchEvent(
       new ClipboardEvent('paste', { clipboardData: data, bubbles: true, cancelable: true }),

@@ -41,7 +41,7 @@ export async function prepareImageAttachment(file: File): Promise<InlineImage> {
     };
     const picture = await pictureInWorker({
       // Only the page can draw those.
-      source: /svg/i.test(file.type) ? await drawn(image, size) : file,
+      source: /svg/i.test(file.type) ? drawn(image, size) : file,
       size,
       isOpaque: type === 'image/jpeg',
       maxBytes: MAX_FILE_BYTES,
@@ -55,8 +55,13 @@ export async function prepareImageAttachment(file: File): Promise<InlineImage> {
   }
 }
 
+/** By a canvas, as `createImageBitmap` leaves one empty that has no size of its own. */
 function drawn(image: HTMLImageElement, { width, height }: { width: number; height: number }) {
-  return createImageBitmap(image, { resizeWidth: width, resizeHeight: height, resizeQuality: 'high' });
+  const canvas = new OffscreenCanvas(width, height);
+  const context = canvas.getContext('2d');
+  if (!context) throw new Error('Image compression is not supported in this browser.');
+  context.drawImage(image, 0, 0, width, height);
+  return canvas.transferToImageBitmap();
 }
 
 /** Which of the files can still be added to a message, or why none can. */

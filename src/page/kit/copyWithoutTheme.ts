@@ -18,12 +18,12 @@ export function copyWithoutTheme() {
     const selection = getSelection();
     if (event.defaultPrevented || !event.clipboardData || isEditable(event.target)) return;
     if (!selection || selection.isCollapsed) return;
+    const [text, html] = unfolded(selection, () => [selection.toString(), structureOf(selection)] as const);
+    // The browser leaves the clipboard as it is then, or copies a picture.
+    if (!text) return;
     event.preventDefault();
-    const { clipboardData } = event;
-    unfolded(selection, () => {
-      clipboardData.setData('text/plain', selection.toString());
-      clipboardData.setData('text/html', structureOf(selection));
-    });
+    event.clipboardData.setData('text/plain', text);
+    event.clipboardData.setData('text/html', html);
   });
 }
 
@@ -55,6 +55,11 @@ function structureOf(selection: Selection): string {
   for (const element of holder.querySelectorAll(`[${MARK}="nothing"], svg`)) element.remove();
   for (const element of [holder, ...holder.querySelectorAll('*')])
     if (element.matches(`[${MARK}="lines"]:not(pre, pre *)`)) keepLines(element);
+  // Lines of a changed file stand each in a block of its own, which would be pasted with gaps between them.
+  for (const line of holder.querySelectorAll('pre + pre')) {
+    line.previousElementSibling!.append('\n', ...line.childNodes);
+    line.remove();
+  }
   dropEmptyEdge(holder, 'firstChild');
   dropEmptyEdge(holder, 'lastChild');
   for (const element of holder.querySelectorAll('*')) {

@@ -174,14 +174,26 @@ export class RunningApp extends Surface {
 
   /** Once it is cleared: the same application as after a first start. This object is of no use any more. */
   async again(): Promise<RunningApp> {
-    await this.#process.forget();
-    const session = await this.#process.attach(await this.#process.pageTargetId);
-    const app = new RunningApp(this.#process, session, { keepHome: this.#keepHome });
-    await resetWindow(session);
+    const app = await this.#attachAnew();
+    await resetWindow(app.session);
     await forgetTexts(app);
     await app.reload();
     await app.evaluate(() => navigator.clipboard.writeText(''));
     return app;
+  }
+
+  /** The same of a program whose page keeps nothing: it is loaded anew, without the pages that it had opened. */
+  async withNewPage(): Promise<RunningApp> {
+    const app = await this.#attachAnew();
+    await app.evaluate(() => document.querySelectorAll('orvanteel-guest').forEach(guest => guest.remove()));
+    await app.reload();
+    return app;
+  }
+
+  async #attachAnew() {
+    await this.#process.forget();
+    const session = await this.#process.attach(await this.#process.pageTargetId);
+    return new RunningApp(this.#process, session, { keepHome: this.#keepHome });
   }
 
   /** Nobody takes what it prints any more, as after its terminal was closed. */

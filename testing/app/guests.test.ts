@@ -2,10 +2,10 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import type { GuestElement } from '../../src/protocol/guestElement.ts';
 import { appForTest } from '../appForTest.ts';
-import type { Surface } from '../driver.ts';
+import { launchApp, type RunningApp, type Surface } from '../driver.ts';
 import { freePort, startSite, type Site } from '../site.ts';
 import { buildTestProgram } from './windowLayer/build.ts';
 
@@ -112,9 +112,31 @@ beforeAll(async () => {
 });
 afterAll(() => site.stop());
 
+/** What a test has left for the next one. */
+let free: RunningApp | undefined;
+afterAll(() => free?.close());
+
+/** The tests share a start, as long as none fails or ends it. */
+async function openProgram(): Promise<RunningApp> {
+  const last = free;
+  free = undefined;
+  const app = last ? await last.withNewPage() : await launchApp({ program: program.program });
+  onTestFinished(async ({ task }) => {
+    if (task.result?.state === 'pass' && !app.hasEnded) free = app;
+    else await app.close();
+  });
+  // What was heard of the pages before.
+  await app.evaluate(() => orvanteelDesktop.invoke('events'));
+  requests.length = 0;
+  return app;
+}
+
+/** For who leaves a dialog of the browser open, or counts the pages from the start. */
+const startProgram = () => appForTest({ program: program.program });
+
 /** The test program with one guest page that shows this path. */
-async function launchWithGuest(path = '/start', partition?: string) {
-  const app = await appForTest({ program: program.program });
+async function launchWithGuest(path = '/start', partition?: string, start = openProgram) {
+  const app = await start();
   const events: string[] = [];
   const result = {
     app,
@@ -426,7 +448,14 @@ test('one debugger at a time holds a page, and reloads nothing but that', async 
 });
 
 test('a page that crashes, or whose application reloads, is over once and leaves nobody waiting', async () => {
-  const { app, call, events, hears, told: hasTold, open } = await launchWithGuest();
+  const {
+    app,
+    call,
+    events,
+    hears,
+    told: hasTold,
+    open,
+  } = await launchWithGuest('/start', undefined, startProgram);
   await call('debugger.attach', '1.3');
   const waiting = app.evaluate(() =>
     Promise.allSettled([
@@ -661,7 +690,7 @@ test('a page fills the screen for its user, and its own place for an agent, unti
 });
 
 test('a page may ask for a security key once after a press in it', async () => {
-  const { app, open, call, shows } = await launchWithGuest();
+  const { app, open, call, shows } = await launchWithGuest('/start', undefined, startProgram);
   await app.evaluate(() => guest.remove());
   await open(`http://localhost:${site.port}/keys`);
   await shows('Page /keys');
@@ -680,7 +709,7 @@ test('a page may ask for a security key once after a press in it', async () => {
 });
 
 test('whoever closes the window under the dialog for security keys closes the dialog only', async () => {
-  const { app, open, call, shows } = await launchWithGuest();
+  const { app, open, call, shows } = await launchWithGuest('/start', undefined, startProgram);
   await app.evaluate(() => guest.remove());
   // Only a page that its user has worked with can object to its end.
   await app.press('a');
@@ -699,7 +728,7 @@ test('whoever closes the window under the dialog for security keys closes the di
 });
 
 test('a window that a page opens asks its user nothing before its guards are there, and holds up nobody', async () => {
-  const { app, open, call, shows } = await launchWithGuest();
+  const { app, open, call, shows } = await launchWithGuest('/start', undefined, startProgram);
   await app.evaluate(() => guest.remove());
   await open(`http://localhost:${site.port}/opens`);
   await shows('Page /opens');

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
@@ -130,7 +130,8 @@ test('what waits for a summary waits also after the window was loaded anew, and 
 
 async function openHarbour(home?: string) {
   const service = await serviceForTest();
-  const app = await appForTest({ home, backendUrl: service.url });
+  const backendUrl = service.url;
+  const app = await (home ? appForTest({ home, backendUrl }) : sharedApp({ backendUrl }));
   await openProject(app, 'harbour');
   return { app, service };
 }

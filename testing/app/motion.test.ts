@@ -191,9 +191,11 @@ function watchFrames(app: RunningApp, look: () => string) {
 }
 
 const whatWasSeen = async (app: RunningApp) => {
-  await app.evaluate(() =>
-    Promise.all(document.getAnimations().map(motion => motion instanceof CSSTransition && motion.finished)),
-  );
+  await app.evaluate(async () => {
+    const moving = () => document.getAnimations().filter(motion => motion instanceof CSSTransition);
+    // One that begins anew on its way ends the one before.
+    while (moving().length > 0) await Promise.allSettled(moving().map(({ finished }) => finished));
+  });
   return app.evaluate<[], string[]>('[...seen]');
 };
 

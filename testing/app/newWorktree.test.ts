@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
@@ -44,7 +44,7 @@ test('“Local” leads back into the project, also when that is a folder inside
       `git init -qb main && git add harbour && git -c user.name=Ada -c user.email=ada@example.com commit -qm Start
       git worktree add -q ${worktree}`,
     ],
-    { cwd: app.home },
+    { cwd: dirname(project) },
   );
   await app.evaluate(() => location.reload());
   await app.click('button', /Local/);

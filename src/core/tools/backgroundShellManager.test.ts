@@ -274,6 +274,9 @@ test('waits for a pattern in the output, wherever the reads have cut it', async 
 
 test('stopping a command ends all that it has started', async () => {
   const { run } = await terminalForTest();
+  // Those of earlier tests are ending, which is a change, too.
+  const running = () => listBackgroundShellTasks().filter(({ status }) => status === 'running');
+  await vi.waitFor(() => expect(running()).toEqual([]));
   const onChange = vi.fn();
   const stopListening = onBackgroundShellTasksChanged(onChange);
   const { task_id } = await run({

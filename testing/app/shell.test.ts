@@ -112,10 +112,15 @@ test('keys of an input method are for the text alone, and a key that is held dow
   await compose('ほ');
   expect(await app.waitFor('combobox', 'Filter folders')).toMatchObject({ value: 'ほ', focused: true });
   await app.click('button', 'Cancel');
+  await app.waitForGone('combobox', 'Filter folders');
 
-  await app.evaluate(() => document.querySelector<HTMLElement>("[data-pane-toggle='sidebar']")!.focus());
+  await app.waitUntil(() => {
+    const toggle = document.querySelector<HTMLElement>("[data-pane-toggle='sidebar']")!;
+    toggle.focus();
+    return document.activeElement === toggle;
+  });
   for (const autoRepeat of [false, true]) await press('Enter', { autoRepeat });
-  expect(await app.findAll('button', /(Show|Hide) sidebar/)).toMatchObject([{ name: 'Show sidebar' }]);
+  await app.waitFor('button', 'Show sidebar');
   await app.type('textbox', /^Message/, 'tide');
   for (const autoRepeat of [false, true, true]) await press('Backspace', { autoRepeat });
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('t');

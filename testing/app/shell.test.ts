@@ -121,6 +121,7 @@ test('keys of an input method are for the text alone, and a key that is held dow
   });
   for (const autoRepeat of [false, true]) await press('Enter', { autoRepeat });
   await app.waitFor('button', 'Show sidebar');
+  expect(await app.findAll('button', /(Show|Hide) sidebar/)).toMatchObject([{ name: 'Show sidebar' }]);
   await app.type('textbox', /^Message/, 'tide');
   for (const autoRepeat of [false, true, true]) await press('Backspace', { autoRepeat });
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('t');

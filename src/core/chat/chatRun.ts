@@ -261,11 +261,12 @@ export class ChatRun {
   }
 
   async #carryOut(surroundings: Promise<Surroundings>) {
-    const { side, notification } = this.#options;
+    const { side, notification, earlierToken } = this.#options;
     const { userMessage, base, replaceFromMessageIndex, fallbackTitle, model, mode } = this.#turn;
     const { state, repositories } = this.#host;
     const sessionId = this.#runId;
-    if (!side && !notification) this.#activeSessionNoted = repositories.noteActiveSession(sessionId);
+    if (!side && !notification && !earlierToken)
+      this.#activeSessionNoted = repositories.noteActiveSession(sessionId);
 
     if (!notification) this.#tellStart({ model, mode });
     // The user may have renamed the conversation while the turn was being prepared.
@@ -302,7 +303,7 @@ export class ChatRun {
 
   #createMcpManager(serverEnabled: Record<string, boolean>): RunMcpManager {
     const { mcpConfigPath } = this.#config;
-    const { notification, remote } = this.#options;
+    const { notification, earlierToken, remote } = this.#options;
     const { workspaceRoot, projectRoot } = this.#history.session;
     const sessionId = this.#runId;
     const publish = (event: ChatEvent) => this.#publish(event);
@@ -313,7 +314,7 @@ export class ChatRun {
       runId: sessionId,
       workspaceRoot,
       projectRoot,
-      canAskUser: () => !notification && !remote && this.#host.isWindowOpen(),
+      canAskUser: () => !notification && !earlierToken && !remote && this.#host.isWindowOpen(),
       approvalForms: {
         version: this.#host.appVersion,
         choose: (form, signal) => chooseInApprovalForm(this.#host, { sessionId, publish }, form, signal),

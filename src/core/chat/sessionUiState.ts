@@ -36,6 +36,7 @@ export async function saveSessionUiState(
     if (patch.archived) {
       remote.disable(sessionId);
       state.shellNotifications.get(sessionId)?.cancel();
+      state.awaitingSignIn.delete(sessionId);
       await cleanupUnusedManagedWorktree(host, saved);
     } else if (patch.archived === false) {
       // The conversation can be read without it; the next message tells the user.

@@ -9,6 +9,7 @@ import { ReadingRoom } from '../storage/readingRoom.ts';
 import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { readWholeValue, splitFrontMatter } from '../../protocol/frontMatter.ts';
+import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
 import { createScopedItem, decode, isMarkdownFile } from './scopedItems.ts';
 
 /** In each source's folder; what lies behind that many is not looked for. */
@@ -47,7 +48,9 @@ export async function importExternalSkill(input: {
 }): Promise<{ path: string; name: string }> {
   const { workspaceRoot, sourcePath, targetScope } = input;
   if (!isMarkdownFile(sourcePath)) throw new Error('Only markdown skill files can be imported.');
-  const skill = parseSkill(decode(await readFile(sourcePath)));
+  const bytes = await readFile(sourcePath);
+  refuseUnlessUtf8(bytes);
+  const skill = parseSkill(decode(bytes));
   const { path, name } = await createScopedItem({
     workspaceRoot,
     kind: 'skills',

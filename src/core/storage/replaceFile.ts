@@ -4,7 +4,7 @@ import { findRealPath } from './realPath.ts';
 import { overwriteFile } from './overwriteFile.ts';
 
 /** Such as a file that is mounted by itself, or one in a folder of somebody else's. */
-const NOT_REPLACEABLE = ['EACCES', 'EPERM', 'EBUSY'];
+const NOT_REPLACEABLE = ['EACCES', 'EPERM', 'EBUSY', 'EROFS'];
 
 /**
  * Like `overwriteFile`, for settings that another machine may read at the same moment: it finds the old text or the new

@@ -27,7 +27,7 @@ export async function searchReplaceHandler(
     let replaced = replaceIn(bytes);
     const textFor = (present: Buffer | null) => {
       // Another program may have written to it since.
-      if (present && !present.equals(bytes)) replaced = replaceIn(present);
+      if (present) replaced = replaceIn(present);
       return replaced.newContent;
     };
     const record = await changeSeenFile(sessionId, place, () =>

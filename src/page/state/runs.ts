@@ -385,6 +385,8 @@ export class Runs {
       this.#app.changeRecord(id, { errorText: 'Stop the active run before summarizing.' });
       return;
     }
+    // It is being done already.
+    if (isCurrentBusy(this.#app.get())) return;
     if (!this.#app.get().appState?.auth.signedIn) {
       this.#askToSignInForSummary(id);
       void this.#askWhetherSignedIn();

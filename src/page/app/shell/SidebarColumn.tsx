@@ -76,9 +76,8 @@ function sidebarCallbacks({
     onAddRepository: selection.addRepository,
     onSetAllRepositoriesExpanded: selection.setAllRepositoriesExpanded,
     onMarkAllSessionsRead: conversations.markAllRead,
-    onSetSessionPinned(target, pinned) {
-      say(pinned ? 'Pinned.' : 'Unpinned.');
-      return conversations.setSessionPinned(target, pinned);
+    async onSetSessionPinned(target, pinned) {
+      if (await conversations.setSessionPinned(target, pinned)) say(pinned ? 'Pinned.' : 'Unpinned.');
     },
     onSetSessionArchived: conversations.archiveConversation,
     onSetSessionUnread: conversations.setSessionUnread,

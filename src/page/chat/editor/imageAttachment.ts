@@ -25,7 +25,7 @@ export async function prepareImageAttachment(file: File): Promise<InlineImage> {
     const image = await decodeImage(address, 'Failed to decode image.');
     const { width, height } = sizeOf(image);
     if (!width || !height) throw new Error(`Couldn't read ${name ?? 'image'} dimensions.`);
-    if (width * height > MAX_PIXELS) throw new Error(TOO_LARGE);
+    if (width * height > MAX_PIXELS && !/svg/i.test(file.type)) throw new Error(TOO_LARGE);
     const type = await readTypeOf(file);
     const isReady = type && width <= MAX_SIDE && height <= MAX_SIDE && file.size <= MAX_FILE_BYTES;
     if (isReady) {

@@ -250,8 +250,9 @@ export class SideChat extends Store<SideChatState> {
     const { committedRows, view: before } = this.get();
     const transcript = shareUnchanged(before.transcript, view.transcript);
     const name = this.#host?.workspaceName ?? '';
-    const rows = sideChatRows(transcript, view.messages, this.key, name, view.running).map(row =>
-      row.type === 'ask' ? this.#withAttachments(row, view.messages) : row,
+    const approvedPlan = view.running ? this.#asked?.approvedPlan?.path : undefined;
+    const rows = sideChatRows(transcript, view.messages, this.key, name, view.running, approvedPlan).map(
+      row => (row.type === 'ask' ? this.#withAttachments(row, view.messages) : row),
     );
     this.set({
       view: { ...view, transcript },

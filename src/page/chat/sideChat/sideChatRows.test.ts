@@ -82,6 +82,12 @@ test('of two plans the one is approved whose button was pressed', () => {
   const approval = { ...user(PLAN_APPROVED_MESSAGE), localMeta: { approvedPlan: 'oak.md' } };
   const transcript = [...planned('oak.md'), ...planned('steel.md'), approval];
   const messages = [user('Plan oak.md'), user('Plan steel.md'), user(PLAN_APPROVED_MESSAGE)];
-  const plans = rowsOf(transcript, messages, false).filter(row => row.type === 'plan_created');
-  expect(plans.map(({ approvalStatus }) => approvalStatus)).toEqual(['approved', 'pending']);
+  // The second has the approval on its way.
+  for (const rows of [
+    rowsOf(transcript, messages, false),
+    sideChatRows(transcript.slice(0, -1), messages, 'key', 'demo', true, 'oak.md'),
+  ]) {
+    const plans = rows.filter(row => row.type === 'plan_created');
+    expect(plans.map(({ approvalStatus }) => approvalStatus)).toEqual(['approved', 'pending']);
+  }
 });

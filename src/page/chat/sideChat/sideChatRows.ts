@@ -15,6 +15,8 @@ export function sideChatRows(
   sideKey: string,
   workspaceName: string,
   running: boolean,
+  /** That of the question which is on its way. */
+  approvedPlan?: string,
 ): TranscriptRow[] {
   const groups = groupByAsk(historyToRows(transcript, sideKey, workspaceName));
   const questions = [...messages.keys()].filter(index => messages[index]!.role === 'user');
@@ -25,6 +27,7 @@ export function sideChatRows(
   const approvals = transcript
     .filter(({ role }) => role === 'user')
     .map(({ localMeta }) => localMeta?.approvedPlan);
+  if (approvedPlan) approvals.push(approvedPlan);
   let askCount = 0;
   return groups.flatMap((group, place) => {
     if (!startsWithAsk(group)) return group;

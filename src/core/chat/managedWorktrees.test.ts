@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { access, readFile } from 'node:fs/promises';
+import { access, readFile, rename, rm, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
@@ -18,7 +18,7 @@ import { createWorktreeSession } from './newSessions.ts';
 import { saveSessionUiState } from './sessionUiState.ts';
 
 /** A conversation in a worktree of its own. */
-async function worktreeConversation() {
+async function worktreeConversation(prepare: (root: string) => Promise<void> = async () => {}) {
   const terminals = new TerminalManager();
   onTestFinished(() => terminals.killAll());
   const { host } = await chatHostForTest({
@@ -33,10 +33,12 @@ async function worktreeConversation() {
     },
   });
   const { root, sh } = await repositoryWith({ 'a.txt': 'One\n' });
+  await prepare(root);
   const session = await createWorktreeSession(host, { projectRoot: root, baseBranch: 'main' });
   const { id, workspaceRoot } = session;
   return {
     host,
+    root,
     terminals,
     session,
     sh,
@@ -75,6 +77,20 @@ test('a conversation that comes back from the archive has its worktree again, on
   await expect(requireWorkspaceFolder(host, session)).rejects.toThrow(
     `The folder ${session.workspaceRoot} is missing. It could not be checked out again: Its branch main-2 was deleted.`,
   );
+});
+
+test('the worktree of an archived conversation is removed also after its project was moved back', async () => {
+  const { root, host, archive, isThere } = await worktreeConversation(async root => {
+    await rename(root, `${root}.disk`);
+    await symlink(`${root}.disk`, root);
+  });
+  await host.sessions.listSessionSummaries(root);
+  await rm(root);
+  await rename(`${root}.disk`, root);
+  await archive(true);
+  expect(await isThere()).toBe(false);
+  await archive(false);
+  expect(await isThere()).toBe(true);
 });
 
 type WorktreeConversation = Awaited<ReturnType<typeof worktreeConversation>>;

@@ -435,6 +435,22 @@ test.each([
   },
 );
 
+test('a conversation that was copied to where its project lies by now is deleted in both places', async () => {
+  const disk = join(home, 'disk');
+  const { id } = await saved({ messages: [user('one')] });
+  await rename(project, disk);
+  await symlink(disk, project);
+  await store.listSessionSummaries(project);
+  const folder = await sessionFolder(id);
+  const { storageRoot } = await resolveWorkspaceIdentity(project);
+  await cp(folder, join(storageRoot, 'sessions', id), { recursive: true });
+  restart();
+  expect(await store.listSessionSummaries(project)).toMatchObject([{ id }]);
+  await store.clearSession(id);
+  restart();
+  expect(await store.listSessionSummaries(project)).toEqual([]);
+});
+
 test('a link that leads to another project by now shows only the conversations of that one', async () => {
   const [next, link] = [join(home, 'next'), join(home, 'current')];
   await mkdir(next);

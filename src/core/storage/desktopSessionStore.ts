@@ -22,7 +22,7 @@ import {
   sanitizeWorkspacePath,
   storageRootOf,
 } from './identity.ts';
-import { findMovedPlaces, findProjectPaths } from './projectPaths.ts';
+import { findMovedPlaces, findProjectPaths, findStorageRoots } from './projectPaths.ts';
 import {
   ProjectSessionFileStore,
   STATE_FILE_NAME,
@@ -201,7 +201,8 @@ export class DesktopSessionStore {
       options,
     );
     if (!changed) throw new Error(`Session not found: ${sessionId}`);
-    return { entry: toSidebarEntry(changed.record, ''), written: changed.written };
+    const entry = await findMovedPlaces(store!.storageRoot)(toSidebarEntry(changed.record, ''));
+    return { entry, written: changed.written };
   }
 
   /**
@@ -340,7 +341,10 @@ export class DesktopSessionStore {
   /** Deletes the conversation with everything that is kept for it, also when it can't be read any more. */
   async clearSession(sessionId: string): Promise<void> {
     const store = await this.storeForSession(sessionId);
-    await store?.deleteSession(sessionId);
+    // The user may have copied it from one of them to the other, and it would be listed again.
+    for (const storageRoot of store ? await findStorageRoots(store.storageRoot) : []) {
+      await this.#storesAt(storageRoot).store.deleteSession(sessionId);
+    }
     this.#storeBySessionId.delete(sessionId);
     await deleteRunFolders(runId => isRunOf(sanitizeStorageSegment(sessionId), runId));
   }

@@ -35,6 +35,11 @@ export async function findProjectPaths(openedPath: string, realPath: string): Pr
   return paths;
 }
 
+/** All storage folders of the project that this one belongs to. */
+export async function findStorageRoots(storageRoot: string): Promise<string[]> {
+  return [...new Set([storageRoot, ...(await readNote(storageRoot)).map(storageRootOf)])];
+}
+
 /** Gives the folders of conversations in this storage folder as they are now, after their project was moved. */
 export function findMovedPlaces(storageRoot: string): <Named extends Places>(named: Named) => Promise<Named> {
   const newRootByRoot = new Map<string, Promise<string | undefined>>();

@@ -148,6 +148,7 @@ export async function removeUnusedManagedGitWorktree(
   const folder = await findManagedWorktree(workspaceRoot);
   if (!folder) return false;
   await takeBack(folder);
+  await repairAfterMove(projectRoot, folder);
   const [, ...added] = await listGitWorktrees(projectRoot).catch(() => []);
   const worktree = added.find(({ path }) => sameWorkspacePath(path, folder));
   if (!worktree) return false;
@@ -225,10 +226,7 @@ export async function restoreManagedGitWorktree(
 ): Promise<void> {
   const folder = await findManagedWorktree(workspaceRoot);
   if (!folder) return;
-  const gitFolder = await gitFolderOf(folder);
-  // After a whole home was moved, the worktree and its repository still name each other by their old paths.
-  if (gitFolder && !(await exists(gitFolder)))
-    await runGit(projectRoot, ['worktree', 'repair', folder], 'change');
+  await repairAfterMove(projectRoot, folder);
   if (await isWorktree(folder)) return;
   await findRepositoryRoot(projectRoot);
   const aside = await putAside(folder);
@@ -257,6 +255,13 @@ async function checkOutRemoved(projectRoot: string, folder: string, report?: (no
   const added = await checkOutAgain(projectRoot, folder, { branch, head }, report);
   throwIfFailed(added, `Could not check out ${branch || head} again.`);
   await rm(branchFileOf(folder), { force: true });
+}
+
+/** The worktree and its repository still name each other by their old paths. */
+async function repairAfterMove(projectRoot: string, folder: string) {
+  const gitFolder = await gitFolderOf(folder);
+  if (gitFolder && !(await exists(gitFolder)))
+    await runGit(projectRoot, ['worktree', 'repair', folder], 'change');
 }
 
 /** Whether git works in the folder, with all files checked out: the index comes last. */

@@ -12,9 +12,12 @@ export async function writeFileAtomically(
   path: string,
   data: string | Uint8Array | Iterable<Uint8Array>,
   mode = PRIVATE,
+  group?: number,
 ): Promise<void> {
   await replaceFile(path, async file => {
     await writeFile(file, data);
+    // A new file has that of its writer or of its folder.
+    if (group !== undefined && group !== (await file.stat()).gid) await file.chown(-1, group);
     if (mode !== PRIVATE) await file.chmod(mode);
   });
 }

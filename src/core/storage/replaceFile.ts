@@ -3,12 +3,12 @@ import { isMissingFileError, writeFileAtomically } from './atomicWrites.ts';
 import { findRealPath } from './realPath.ts';
 import { overwriteFile } from './overwriteFile.ts';
 
-/** Such as a file that is mounted by itself, or one in a folder of somebody else's. */
+/** Such as a file that is mounted by itself, one in a folder of somebody else's, or one whose group the user isn't in. */
 const NOT_REPLACEABLE = ['EACCES', 'EPERM', 'EBUSY', 'EROFS'];
 
 /**
  * Like `overwriteFile`, for settings that another machine may read at the same moment: it finds the old text or the new
- * one, and never a part. Links to the file and its rights stay. Where it can't be replaced, it is written in place.
+ * one, and never a part. Links to the file, its group and its rights stay. Where it can't be replaced, it is written in place.
  */
 export async function replaceFile(path: string, text: string | Buffer, mode = 0o666): Promise<Buffer | null> {
   const target = await findRealPath(path);
@@ -22,7 +22,8 @@ export async function replaceFile(path: string, text: string | Buffer, mode = 0o
   if (existing && (!isOnlyOurs || isReadOnly)) return overwriteFile(path, text, mode);
   const before = existing && (await readFile(target).catch(() => null));
   try {
-    await writeFileAtomically(target, text, existing ? existing.mode & 0o7777 : mode & ~process.umask());
+    const rights = existing ? existing.mode & 0o7777 : mode & ~process.umask();
+    await writeFileAtomically(target, text, rights, existing?.gid);
   } catch (error) {
     if (!NOT_REPLACEABLE.includes((error as NodeJS.ErrnoException).code ?? '')) throw error;
     return overwriteFile(path, text, mode);

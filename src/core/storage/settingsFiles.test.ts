@@ -1,5 +1,6 @@
 import {
   chmod,
+  chown,
   link,
   lstat,
   mkdir,
@@ -174,11 +175,14 @@ test('what another machine is still writing is waited for, and nothing is saved 
   expect(await readdir(dirname(settingsPath))).not.toContain('settings.json.damaged');
 });
 
-test('settings are replaced in one step, and their links and rights stay', async () => {
+test('settings are replaced in one step, and their links, group and rights stay', async () => {
   const { settingsPath, project } = await scratchProject();
   const target = join(project, 'dotfiles.json');
   await mkdir(dirname(settingsPath));
   await writeFile(target, '{}', { mode: 0o640 });
+  // Others than root can only give it to a group that they are in.
+  const group = process.getuid?.() === 0 ? 1234 : (await stat(target)).gid;
+  await chown(target, -1, group);
   await symlink(target, settingsPath);
   const reader = await open(target);
   onTestFinished(() => reader.close());
@@ -186,7 +190,8 @@ test('settings are replaced in one step, and their links and rights stay', async
   expect(await reader.readFile('utf8')).toBe('{}');
   expect(await readFile(target, 'utf8')).toContain('"large"');
   expect((await lstat(settingsPath)).isSymbolicLink()).toBe(true);
-  expect((await stat(target)).mode & 0o777).toBe(0o640);
+  const { mode, gid } = await stat(target);
+  expect([mode & 0o777, gid]).toEqual([0o640, group]);
 
   // Another name of the same file, which would else keep the old text.
   await link(target, join(project, 'second'));

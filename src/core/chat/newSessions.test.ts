@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../testing/chatHost.ts';
 import { noShellNotifications } from '../../../testing/chatNeighbours.ts';
-import type { CanonicalMessage, MessageRole } from '../../protocol/messages.ts';
+import type { CanonicalMessage, MessageReference, MessageRole } from '../../protocol/messages.ts';
 import { buildTerminalToolResult } from '../storage/toolOutputs.ts';
 import { createSession, createWorktreeSession, forkSession } from './newSessions.ts';
 
@@ -36,6 +36,19 @@ test('a fork begins like its source, and ends before the next question', async (
     await expect(forkSession(host, source.id, index)).rejects.toThrow('Fork point was not found.');
   }
   await expect(forkSession(host, source.id, 1)).rejects.toThrow('only be forked from a user message');
+});
+
+test('what a fork quotes of its source is its own', async () => {
+  const { host, storedSession } = await chatHostForTest();
+  const source = await storedSession();
+  const quote = (sessionId: string) => ({ kind: 'quote', quote: { text: source.id, sessionId } });
+  const references = [quote(source.id), quote('other')] as unknown as MessageReference[];
+  await host.sessions.saveSession({
+    ...source,
+    messages: [{ ...said('user', 'A'), localMeta: { references } }],
+  });
+  const fork = await forkSession(host, source.id, 0);
+  expect(fork.messages[0]!.localMeta?.references).toEqual([quote(fork.id), quote('other')]);
 });
 
 test('a fork of a running conversation leaves out the tool call that is still going on, but not what was said', async () => {

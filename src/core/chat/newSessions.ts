@@ -8,7 +8,7 @@ import { getBootstrapInTime } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../storage/config.ts';
 import { forkCompactedTranscript } from '../storage/forkCompactedTranscript.ts';
-import { withOwnOutputs } from '../storage/forkedOutputs.ts';
+import { forkMessages } from '../storage/forkedMessages.ts';
 import { sanitizeProtocolHistory } from '../storage/historyLog.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
 import { modelsOf, type ChatHost } from './chatHost.ts';
@@ -150,7 +150,7 @@ export async function forkSession(
     ...created,
     codexConnection: source.codexConnection,
     orvanteelGoogle: source.orvanteelGoogle,
-    ...(await withOwnOutputs({ messages, chat }, created.id)),
+    ...(await forkMessages({ messages, chat }, source.id, created.id)),
     hasSummary,
     empty: messages.length === 0,
     persisted: true,

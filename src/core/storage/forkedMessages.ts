@@ -11,10 +11,14 @@ const OUTPUT = /^[\\/]([\w-]+)[\\/]sessions[\\/][\w.-]*\w[\\/](agent-tools|termi
  * Messages of another conversation for a fork of it. They name the files of long outputs, which are deleted together with
  * the conversation that they belong to; so the fork gets its own.
  */
-export async function withOwnOutputs<Messages>(messages: Messages, forkId: string): Promise<Messages> {
+export async function forkMessages<Messages>(
+  messages: Messages,
+  sourceId: string,
+  forkId: string,
+): Promise<Messages> {
   const root = getWorkspacesStorageRoot();
   const ownPathByPath = new Map<string, string>();
-  replaceInTexts(messages, text => {
+  const copied = replaceInTexts(messages, (text, field) => {
     for (const part of text.split(root).slice(1)) {
       const [path, project, kind, name] = OUTPUT.exec(part) ?? [];
       if (path)
@@ -23,15 +27,16 @@ export async function withOwnOutputs<Messages>(messages: Messages, forkId: strin
           join('/', project!, 'sessions', sanitizeStorageSegment(forkId), kind!, name!),
         );
     }
-    return text;
+    // What is quoted from the source stands in the fork, too.
+    return field === 'sessionId' && text === sourceId ? forkId : text;
   });
-  if (ownPathByPath.size === 0) return messages;
+  if (ownPathByPath.size === 0) return copied;
   for (const [path, ownPath] of ownPathByPath) {
     // It may have been deleted by hand, or be only mentioned.
     const isOwn = await linkOrCopy(root + path, root + ownPath).catch(() => false);
     if (!isOwn) ownPathByPath.delete(path);
   }
-  return replaceInTexts(messages, text => {
+  return replaceInTexts(copied, text => {
     const [start, ...parts] = text.split(root);
     const replaced = parts.map(part => part.replace(OUTPUT, path => ownPathByPath.get(path) ?? path));
     return [start, ...replaced].join(root);
@@ -49,11 +54,15 @@ async function linkOrCopy(path: string, ownPath: string): Promise<boolean> {
   return true;
 }
 
-function replaceInTexts<Value>(value: Value, replace: (text: string) => string): Value {
-  if (typeof value === 'string') return replace(value) as Value;
+function replaceInTexts<Value>(
+  value: Value,
+  replace: (text: string, field: string) => string,
+  field = '',
+): Value {
+  if (typeof value === 'string') return replace(value, field) as Value;
   if (Array.isArray(value)) return value.map(each => replaceInTexts(each, replace)) as Value;
   if (!isObject(value)) return value;
   return Object.fromEntries(
-    Object.entries(value).map(([name, each]) => [name, replaceInTexts(each, replace)]),
+    Object.entries(value).map(([name, each]) => [name, replaceInTexts(each, replace, name)]),
   ) as Value;
 }

@@ -110,6 +110,24 @@ test.each([
   expect(await tokensOfWork()).toEqual(goesOn ? [accessToken, accessToken] : [undefined, undefined]);
 });
 
+test('who signed in while the service did not tell is asked for after a renewal, which does not wait for it', async () => {
+  const profilePath = '/api/v1/auth/me';
+  service.answer(profilePath, { status: 503 });
+  const { manager, signIn, session } = await signedIn();
+  expect(session.user).toBeUndefined();
+  const answer = service.hold(profilePath);
+  const renewed = (await manager.refreshAccessToken(service.url, session.accessToken))!;
+  expect(await manager.getAccessToken(service.url, session.accessToken)).toBe(renewed);
+  answer();
+  await vi.waitFor(async () =>
+    expect(await manager.readSession()).toMatchObject({ user: service.profile.user }),
+  );
+
+  await manager.logout();
+  const { accessToken } = await signIn();
+  expect(await manager.getAccessToken(service.url, renewed)).toBe(accessToken);
+});
+
 const backWith = (query: string) => (url: string) => {
   const sent = new URL(url).searchParams;
   return `${sent.get('redirect_uri')}?state=${sent.get('state')}&${query}`;

@@ -222,6 +222,18 @@ export class DesktopAuthManager {
     return profile?.user;
   }
 
+  /** If the service hasn't told it yet. Nobody waits but who has to know. */
+  #askAgainForUser(owner: SignInOwner, session: StoredSession) {
+    owner.email = owner.email.then(async email => {
+      if (email !== undefined) return email;
+      const user = await this.#askForUser(session);
+      await this.#addUser(session, user).catch(error => {
+        console.warn('[Auth] Could not store who has signed in:', error);
+      });
+      return emailOf(user);
+    });
+  }
+
   async #addUser(session: StoredSession, user: BackendUser | undefined): Promise<StoredSession> {
     if (!user) return session;
     const complete = { ...session, user };
@@ -319,6 +331,7 @@ export class DesktopAuthManager {
         const owner = this.#ownerByToken.get(session.accessToken);
         if (owner) this.#ownerByToken.set(renewed.accessToken, owner);
         await this.#credential.save(renewed);
+        if (owner) this.#askAgainForUser(owner, renewed);
         return renewed;
       });
     };

@@ -466,6 +466,20 @@ test('a link that leads to another project by now shows only the conversations o
   expect((await load(id)).workspaceRoot).toBe(project);
 });
 
+test('while the drive is away that a link leads to, its conversations stay listed, and no other project gets them', async () => {
+  const [away, next, link] = ['drive/away', 'next', 'current'].map(name => join(home, name));
+  await Promise.all([away, next].map(folder => mkdir(folder, { recursive: true })));
+  await symlink(away, link);
+  const { id } = await saved({}, link);
+  expect(await store.listSessionSummaries(link)).toMatchObject([{ id }]);
+  await rename(join(home, 'drive'), join(home, 'unplugged'));
+  expect(await store.listSessionSummaries(link)).toMatchObject([{ id }]);
+  await rm(link);
+  await symlink(next, link);
+  expect(await store.listSessionSummaries(link)).toEqual([]);
+  expect((await load(id)).workspaceRoot).toBe(away);
+});
+
 test('a picture is stored once for the project, until its last conversation is deleted', async () => {
   const both = await saved({ images: [picture], messages: [{ ...user('look'), images: [picture] }] });
   const other = await saved({ images: [picture] });

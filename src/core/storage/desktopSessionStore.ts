@@ -1,6 +1,6 @@
 import { randomInt } from 'node:crypto';
 import { access } from 'node:fs/promises';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import type {
   ChatMode,
   DesktopSession,
@@ -440,7 +440,9 @@ export class DesktopSessionStore {
 
   /** Where the project lies now: it may have been moved since it was asked for last. */
   async storeForWorkspace(root: string): Promise<ProjectStore> {
-    const { workspaceRoot, storageRoot } = await resolveWorkspaceIdentity(root);
+    // A link to a drive that is away still tells which project is meant.
+    const path = await findRealPath(resolve(root));
+    const { workspaceRoot, storageRoot } = await resolveWorkspaceIdentity(path);
     this.#projectByStorageRoot.set(storageRoot, workspaceRoot);
     return { workspaceRoot, ...this.#storesAt(storageRoot) };
   }

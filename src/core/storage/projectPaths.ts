@@ -22,9 +22,13 @@ export async function findProjectPaths(openedPath: string, realPath: string): Pr
   const present = [...new Set([realPath, resolve(openedPath)])];
   const noted = await Promise.all(present.map(path => readNote(storageRootOf(path))));
   const known = [...new Set([...present, ...noted.flat()])];
-  // A path that leads elsewhere while all is still there belongs to another project by now.
+  // A path that leads elsewhere while all is still there belongs to another project by now. What is gone may have been
+  // moved here, but also lie on a drive that is away, while the link leads to another project.
+  const wasHere = (path: string) => noted[0]!.includes(path) || basename(path) === basename(realPath);
   const areItsOwn = await Promise.all(
-    known.map(async path => (await isGone(path)) || sameWorkspacePath(await findRealPath(path), realPath)),
+    known.map(async path =>
+      (await isGone(path)) ? wasHere(path) : sameWorkspacePath(await findRealPath(path), realPath),
+    ),
   );
   const paths = known.filter((_, index) => areItsOwn[index]);
   if (present.length > 1 && noted.some(known => !paths.every(path => known.includes(path)))) {

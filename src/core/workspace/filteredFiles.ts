@@ -1,6 +1,7 @@
 import { lstat, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join, sep } from 'node:path';
+import { someAtOnce } from '../storage/someAtOnce.ts';
 import { listOfPaths } from './gitIndex.ts';
 import { runGit, throwIfFailed, type GitRunResult } from './runGit.ts';
 
@@ -38,7 +39,15 @@ export async function findKeptOutOfGit(
   const listing = await git(['ls-files', '-z']);
   throwIfFailed(listing, FAILURE);
   const filterByPath = await filtersOf(folder, listing.stdout.split('\0').filter(Boolean));
-  const filtered = [...filterByPath].filter(([, filter]) => filters.has(filter)).map(([path]) => path);
+  const withFilter = [...filterByPath].filter(([, filter]) => filters.has(filter)).map(([path]) => path);
+  // Git refuses to write what a sparse checkout leaves out.
+  const areThere = await someAtOnce(withFilter, path =>
+    lstat(join(folder, path)).then(
+      status => status.isFile(),
+      () => false,
+    ),
+  );
+  const filtered = withFilter.filter((_, index) => areThere[index]);
   if (filtered.length === 0) return undefined;
   const copies = await mkdtemp(join(tmpdir(), 'orvanteel-git-'));
   try {
@@ -51,10 +60,7 @@ export async function findKeptOutOfGit(
   }
 }
 
-/** True also for what isn't there, as in a sparse checkout. */
 async function isSame(file: string, copy: string): Promise<boolean> {
-  const status = await lstat(file).catch(() => null);
-  if (!status?.isFile()) return true;
-  const copied = await lstat(copy).catch(() => null);
-  return copied?.size === status.size && (await readFile(file)).equals(await readFile(copy));
+  const [{ size }, copied] = await Promise.all([lstat(file), lstat(copy).catch(() => null)]);
+  return copied?.size === size && (await readFile(file)).equals(await readFile(copy));
 }

@@ -202,8 +202,9 @@ export async function commitGitChanges(
     const tree = before.stdout.trim();
     const intended = await findIntended(root, tree);
     const workspace = joinGitPath(await findWorkspacePrefix(workspaceRoot), '');
-    // Else git refuses everything for one new file outside of a sparse checkout.
-    const sparse = (await isSparse(root)) ? ['--sparse'] : [];
+    // Else git refuses everything for one new file outside of a sparse checkout. Before 2.34 it neither does nor knows that.
+    const knowsSparse = async () => (await runGit(root, ['add', '-h'])).stdout.includes('sparse');
+    const sparse = (await isSparse(root)) && (await knowsSparse()) ? ['--sparse'] : [];
     const args = ['add', '--all', ...sparse];
     const added = await runGitOnPaths(root, args, [workspace], 'change', { signal });
     if (added.code !== 0) return failed(wordsOf(added) || 'Failed to stage the changes.');

@@ -67,7 +67,7 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
   // Git takes a folder for empty that it may not read, as databases in containers have them.
   makeUnreadableFolder(workspaceRoot, 'data');
   expect(await remove()).toBe(false);
-  sh(`rm -rf ${workspaceRoot}/data`);
+  sh(`rm -rf ${workspaceRoot}/data; cd ${workspaceRoot}; git sparse-checkout set --no-cone sub`);
   expect(await remove()).toBe(true);
   expect((await listGitWorktrees(root)).map(worktree => worktree.path)).toEqual([root, own]);
   expect(sh('git branch --list "orvanteel/*"')).toContain(branch);

@@ -1,10 +1,11 @@
 import { spawn, type ChildProcessByStdio } from 'node:child_process';
 import { constants, existsSync, realpathSync } from 'node:fs';
-import { access, stat } from 'node:fs/promises';
+import { access, realpath, stat } from 'node:fs/promises';
 import { totalmem } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable } from 'node:stream';
 import { contains } from './storage/realPath.ts';
+import { withTimeout } from './withTimeout.ts';
 
 /**
  * The absolute path of a program such as "git", or null. Started by its bare name with a project as working
@@ -35,16 +36,33 @@ export function usersEnvironment(): NodeJS.ProcessEnv {
 }
 
 /** For a program that nobody was asked about: what it starts in its turn doesn't come out of the project either. */
-export function lookingEnvironment(project: string): NodeJS.ProcessEnv {
+export async function lookingEnvironment(project: string): Promise<NodeJS.ProcessEnv> {
+  const env = usersEnvironment();
   const root = realFolder(project);
-  const entries = Object.entries(usersEnvironment()).map(([name, value]) => {
-    // Windows has it as "Path".
-    if (!/^path$/i.test(name)) return [name, value];
+  // Windows has it as "Path".
+  for (const name of Object.keys(env).filter(name => /^path$/i.test(name))) {
+    const folders = programFolders(env[name]);
+    const places = await Promise.all(folders.map(placeOfPrograms));
     // An activated environment of a project has its programs there.
-    const folders = programFolders(value).filter(folder => !contains(root, realFolder(folder)));
-    return [name, folders.join(delimiter)];
-  });
-  return Object.fromEntries(entries);
+    const isElsewhere = (place: string | null) => place !== null && !contains(root, place);
+    env[name] = folders.filter((_, index) => isElsewhere(places[index]!)).join(delimiter);
+  }
+  return env;
+}
+
+const LONGEST_LOOK_MS = 1000;
+const placesOfPrograms = new Map<string, Promise<string | null>>();
+
+/** Null for a folder on a drive that doesn't answer, as after its network has gone. Each is asked only once at a time. */
+function placeOfPrograms(folder: string): Promise<string | null> {
+  let place = placesOfPrograms.get(folder);
+  if (!place) {
+    const asked = realpath(folder).catch(() => folder);
+    place = withTimeout<string | null>(asked, LONGEST_LOOK_MS, () => null);
+    placesOfPrograms.set(folder, place);
+    void asked.then(() => placesOfPrograms.delete(folder));
+  }
+  return place;
 }
 
 /** Where a folder lies once all links are followed. */

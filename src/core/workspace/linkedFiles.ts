@@ -20,9 +20,10 @@ export async function findLinkedFiles(
   if (!find) return [];
   const names = leftOut.flatMap(name => ['-o', '-name', name]).slice(1);
   const args = ['.', '-type', 'd', '(', ...names, ')', '-prune', '-o', '-type', 'l', '-print0'];
+  const env = await lookingEnvironment(root);
   const links = await new Promise<string[]>(resolve => {
     const child = spawn(find, args, {
-      ...{ cwd: root, env: lookingEnvironment(root), signal },
+      ...{ cwd: root, env, signal },
       stdio: ['ignore', 'pipe', 'ignore'],
     });
     const chunks: Buffer[] = [];

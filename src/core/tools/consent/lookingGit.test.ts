@@ -265,6 +265,11 @@ test.runIf(process.platform === 'linux')(
     const index = await readFile(join(root, '.git/index'));
     expect(await runUnasked(root, 'git diff')).toMatchObject({ result: { stdout: '', exitCode: 0 } });
     expect(await readFile(join(root, '.git/index'))).toEqual(index);
+    sh(
+      'mkdir part; echo 1 >part/c.txt; git add part; echo 2 >part/c.txt; mkdir deep; ln -s ../part deep/link',
+    );
+    const inLink = { result: { stdout: expect.stringContaining('-1\n+2') } };
+    expect(await runUnasked(join(root, 'deep/link'), 'git diff')).toMatchObject(inLink);
   },
 );
 

@@ -63,7 +63,7 @@ export interface LookingGit {
  * the user set up for all repositories still works. Not for commands that store files, which filters may have to change.
  */
 export async function lookingGit(program: string, folder: string, args: string[]): Promise<LookingGit> {
-  const env = gitEnvironment(folder);
+  const env = await gitEnvironment(folder);
   const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c');
   const command = args[at]!;
   if (!LOOKING_INTO_FILES.includes(command))
@@ -89,9 +89,9 @@ export async function lookingGit(program: string, folder: string, args: string[]
   };
 }
 
-function gitEnvironment(folder: string): NodeJS.ProcessEnv {
+async function gitEnvironment(folder: string): Promise<NodeJS.ProcessEnv> {
   return {
-    ...lookingEnvironment(folder),
+    ...(await lookingEnvironment(folder)),
     // Git before 2.38 doesn't know the setting against such a repository. It goes up from there, and not along a link.
     ...(liesInPlainRepository(realFolder(folder)) && { GIT_DIR: devNull }),
     // What is read here is read by us, and not in the user's language.
@@ -242,6 +242,8 @@ function hasHarmfulOption(settings: Setting[]): boolean {
 }
 
 function isKnownCommand({ name, value }: Pick<Setting, 'name' | 'value'>): boolean {
+  // Ours, which an older git can't tell from those of the repository.
+  if (value === NO_SIGNATURES) return true;
   return KNOWN_COMMANDS.get(name.slice(name.lastIndexOf('.') + 1))?.test(value) ?? false;
 }
 
@@ -309,7 +311,8 @@ class Repository {
   /** Empty outside of a repository. */
   async indexFile(): Promise<string> {
     const path = withoutLineEnd(await this.#outputOf(['rev-parse', '--git-path', 'index'], FAILED));
-    return path && resolve(this.#folder, path);
+    // Git knows the folder by its real path only.
+    return path && resolve(realFolder(this.#folder), path);
   }
 
   /** Those that git looks into as well, because they are part of this one, at any depth. Fails when one can't be read. */
@@ -332,7 +335,7 @@ class Repository {
     const options = {
       cwd: this.#folder,
       // So git finds it when it looks into it: whoever owns it, and nowhere further up.
-      env: { ...gitEnvironment(this.#folder), ...(this.#isNested && { GIT_DIR: '.git' }) },
+      env: { ...(await gitEnvironment(this.#folder)), ...(this.#isNested && { GIT_DIR: '.git' }) },
       windowsHide: true,
       maxBuffer: MAX_OUTPUT,
     };

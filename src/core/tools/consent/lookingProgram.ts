@@ -31,7 +31,7 @@ export async function findLookingProgram(
     return { file, args: start.args, env: { ...start.env, ...indexEnv } };
   }
   // It could be a file of the project, and name programs.
-  const { RIPGREP_CONFIG_PATH: _, ...env } = lookingEnvironment(workspaceRoot);
+  const { RIPGREP_CONFIG_PATH: _, ...env } = await lookingEnvironment(workspaceRoot);
   if (name === 'rg') {
     // These may be links. Of what they lead to, rg tells whatever makes no sense as a pattern.
     if (['.ignore', '.rgignore', '.gitignore'].some(file => leadsToSystemFile(workspaceRoot, file)))
@@ -43,7 +43,7 @@ export async function findLookingProgram(
 }
 
 /** Says what a shell would. */
-function missingProgram(name: string, workspaceRoot: string): ProgramStart {
+async function missingProgram(name: string, workspaceRoot: string): Promise<ProgramStart> {
   const script = 'echo "$0: command not found" >&2; exit 127';
-  return { file: '/bin/sh', args: ['-c', script, name], env: lookingEnvironment(workspaceRoot) };
+  return { file: '/bin/sh', args: ['-c', script, name], env: await lookingEnvironment(workspaceRoot) };
 }

@@ -124,7 +124,8 @@ function startFiles(): string[] {
 /** Written over, a program would do anything under a name that the user knows, or that nobody is asked for. */
 async function isProgram(target: string, workspaceRoot: string) {
   if (!(await isExecutableFile(target))) return false;
-  const folders = await Promise.all(programFolders().map(findRealPath));
+  // Those that the system refuses to go to hold no program.
+  const folders = await Promise.all(programFolders().map(each => findRealPath(each).catch(() => null)));
   if (folders.includes(dirname(target)) && !(await isWorkedOn(target, workspaceRoot))) return true;
   const programs = await Promise.all(unaskedPrograms.map(name => findProgram(name)));
   return isOneOf(programs.filter(isFilledText), target);

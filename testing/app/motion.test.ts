@@ -236,11 +236,13 @@ test('beside the overview, the text gets its new width in one step when a panel 
   await sendMessage(app, 'Begin');
   await app.waitFor('button', 'Copy reply');
   await app.click('button', 'Show overview');
-  await app.waitFor('complementary', 'Overview');
+  const leftOfText = () =>
+    app.evaluate(() => document.querySelector('.transcript-rows')!.getBoundingClientRect().left);
+  await expect.poll(leftOfText).toBe(364);
   await watchFrames(app, () => {
     const { left, width } = document.querySelector('.transcript-rows')!.getBoundingClientRect();
     // Beside the overview it begins at 364, beside the panel at 276.
-    return width < 760 && left > 364 ? 'away from both places' : String(width);
+    return left > 364 ? 'away from both places' : String(width);
   });
   await app.click('button', /^Show right panel/);
   await app.waitFor('button', 'Hide panel');

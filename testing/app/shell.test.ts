@@ -193,6 +193,14 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   await expect.poll(focused).toMatch(/^sidebar/);
   await app.press('H');
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('H');
+  // No composer lies behind a pane there.
+  await app.press('Control+b');
+  await app.within('navigation').click('button', 'Plugins');
+  await app.waitFor('button', 'Close plugins');
+  await app.press('Control+b');
+  await expect.poll(focused).toMatch(/^sidebar/);
+  await app.press('H');
+  expect(await focused()).toMatch(/^sidebar/);
 });
 
 /** The panes that are shown, and how wide. */

@@ -79,7 +79,7 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       // An input method that has taken the key goes on writing where the focus was then.
       const beginsWord =
         key === 'Process' ? /^(?:Key|Digit)/.test(code) : [...key].length === 1 && key !== ' ';
-      if (isEditing || !beginsWord) return;
+      if (isEditing || !beginsWord || !document.querySelector(COMPOSER)) return;
       // A pane may lie over it.
       flushSync(() => view.dismissOverlay());
       focusComposer();

@@ -6,6 +6,7 @@ import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
+import { writeWorkspaceFile } from '../workspace/workspaceFiles.ts';
 import { createPlanFile } from './createPlanFile.ts';
 import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
 import { protectWindowData } from './consent/protectedFiles.ts';
@@ -128,6 +129,9 @@ test('after a restart, the conversation tells what the agent has seen', async ()
   await utimes(join(root, 'f.txt'), new Date(), new Date('2026-01-01'));
   await expect(rewrite('restarted', -50)).rejects.toThrow('Read it again');
   expect(await text()).toBe("the user's");
+  const options = { sessionId: 'restarted', readMessages: async () => messagesFrom(-50) };
+  await searchReplaceHandler({ file_path: 'f.txt', old_string: 'the', new_string: 'The' }, root, options);
+  await expect(rewrite('restarted', -50)).rejects.toThrow('Read it again');
   expect(await rewrite('forked', -5)).toMatchObject({ success: true });
 });
 
@@ -147,6 +151,30 @@ test('what a short command of the agent has done to a file that it names is no n
   await expect(rewrite()).rejects.toThrow('Read it again');
   await read();
   await run('npm test', () => put("the user's, meanwhile"));
+  await expect(rewrite()).rejects.toThrow('Read it again');
+});
+
+test('what a command of the agent has changed is known once an edit has found its text there', async () => {
+  const { root, put, read, write, replace, text } = await projectForTest();
+  const run = (change: () => Promise<unknown>) => seeCommand('a', 'npm run format', change);
+  const rewrite = () => write({ file_path: 'f.txt', contents: "the agent's" });
+  await put('one two');
+  await read();
+  await run(() => put('one  two'));
+  await expect(rewrite()).rejects.toThrow('Read it again');
+  await run(() => put('one   two'));
+  await replace({ old_string: 'two', new_string: '2' });
+  expect(await text()).toBe('one   2');
+  await rewrite();
+
+  await run(() => put('one two'));
+  await put("one two and the user's");
+  await run(() => put("one  two and the user's"));
+  await replace({ old_string: 'two', new_string: '2' });
+  await expect(rewrite()).rejects.toThrow('Read it again');
+  await read();
+  await run(() => writeWorkspaceFile(root, 'f.txt', 'one two, saved in the application'));
+  await replace({ old_string: 'two', new_string: '2' });
   await expect(rewrite()).rejects.toThrow('Read it again');
 });
 

@@ -7,7 +7,7 @@ import { inFileOrder } from '../storage/fileOrder.ts';
 import { findRealPath } from '../storage/realPath.ts';
 import { NO_UTF8, writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
 import { refuseProtectedFile } from './consent/protectedFiles.ts';
-import { changeSeenFile } from './seenFiles.ts';
+import { changeSeenFile, findLastSight } from './seenFiles.ts';
 import { findToolPath, isOutsideWorkspace } from './toolPaths.ts';
 
 const MAX_SEARCH_REPLACE_FILE_SIZE_BYTES = 10 * 1024 * 1024;
@@ -17,7 +17,7 @@ const LINE_END = /\r?\n/g;
 export async function searchReplaceHandler(
   args: any,
   workspaceRoot: string,
-  { onFileEdit, sessionId }: FileEditOptions,
+  { onFileEdit, sessionId, readMessages }: FileEditOptions,
 ) {
   const path = await findToolPath(workspaceRoot, trimmedText(args?.file_path));
   const place = await refuseProtectedFile(path, workspaceRoot);
@@ -30,8 +30,11 @@ export async function searchReplaceHandler(
       if (present) replaced = replaceIn(present);
       return replaced.newContent;
     };
-    const record = await changeSeenFile(sessionId, place, () =>
-      writeFileWithHistory(path, place, textFor, workspaceRoot),
+    const record = await changeSeenFile(
+      sessionId,
+      place,
+      () => writeFileWithHistory(path, place, textFor, workspaceRoot),
+      async () => findLastSight((await readMessages?.()) ?? [], workspaceRoot, place),
     );
     return { success: true, file_path: filePath, replacements: replaced.replacements, record };
   });

@@ -10,8 +10,14 @@ import { findToolPath } from './toolPaths.ts';
 const KEPT_FILES = 10_000;
 /** In a longer time the user may have saved something, too. */
 const SHORT_COMMAND_MS = 3000;
+/** Looked at before and after each command. */
+const WATCHED_FILES = 1000;
 /** The files as the agent of each conversation knows them. */
 const seen = new RecentlyUsed<FileIdentity>(KEPT_FILES);
+/** The same files as its commands have left them since. */
+const leftByCommands = new RecentlyUsed<FileIdentity>(KEPT_FILES);
+/** When it was, by real path. */
+const usersSaves = new RecentlyUsed<number>(KEPT_FILES);
 
 /** The agent gets to know the file by this. */
 export async function seeFile<Result>(
@@ -27,25 +33,37 @@ export async function seeFile<Result>(
   return result;
 }
 
-/** The agent runs a command. What that does at once to files that it names is no news to the agent. */
+/**
+ * The agent runs a command. What that does at once to files that it names is no news to the agent. What else changes
+ * meanwhile is, until an edit has found there what the agent expects.
+ */
 export async function seeCommand<Result>(
   sessionId: string | undefined,
   command: string,
   run: () => Promise<Result>,
 ): Promise<Result> {
   const start = keyAt(sessionId, '');
-  const named = seen.keys.filter(key => key.startsWith(start) && command.includes(basename(key)));
-  const before = await Promise.all(named.map(key => identityOrNull(key.slice(start.length))));
+  const keys = seen.keys.filter(key => key.startsWith(start)).slice(-WATCHED_FILES);
+  const paths = keys.map(key => key.slice(start.length));
+  const before = await Promise.all(paths.map(identityOrNull));
   const begin = Date.now();
   const result = await run();
-  if (Date.now() - begin > SHORT_COMMAND_MS) return result;
-  for (const [index, key] of named.entries()) {
-    const known = seen.get(key);
-    const wasKnown = known && before[index] && hasSameContent(known, before[index]);
-    const present = wasKnown && (await identityOrNull(key.slice(start.length)));
-    if (present) seen.set(key, present, 1);
+  const isShort = Date.now() - begin <= SHORT_COMMAND_MS;
+  const after = await Promise.all(paths.map(identityOrNull));
+  for (const [index, key] of keys.entries()) {
+    const [path, earlier, present] = [paths[index]!, before[index], after[index]];
+    if (!earlier || !present || (usersSaves.get(path) ?? 0) >= begin) continue;
+    const wasKnown = hasSameContent(seen.get(key), earlier);
+    if (wasKnown && isShort && command.includes(basename(path))) seen.set(key, present, 1);
+    else if (wasKnown || hasSameContent(leftByCommands.get(key), earlier))
+      leftByCommands.set(key, present, 1);
   }
   return result;
+}
+
+/** The user saves the file in the application, perhaps while a command of the agent runs. */
+export async function noteUsersSave(path: string): Promise<void> {
+  usersSaves.set(await findRealPath(path), Date.now(), 1);
 }
 
 /**
@@ -65,8 +83,9 @@ export async function changeSeenFile<Result>(
   const isNews = async ({ mtimeMs, ctimeMs }: FileIdentity) =>
     Math.max(mtimeMs, ctimeMs) > ((await findLastSight()) ?? Infinity);
   const hasNews = present !== null && (known ? !hasSameContent(known, present) : await isNews(present));
+  const isOwnNews = present !== null && hasSameContent(leftByCommands.get(key), present);
   const result = await change(hasNews);
-  const changed = hasNews ? null : await identityOrNull(path);
+  const changed = hasNews && !isOwnNews ? null : await identityOrNull(path);
   if (changed) seen.set(key, changed, 1);
   return result;
 }
@@ -98,8 +117,8 @@ export async function findLastSight(
 }
 
 /** Other rights or one more name don't matter. */
-const hasSameContent = (known: FileIdentity, present: FileIdentity) =>
-  known.size === present.size && known.mtimeMs === present.mtimeMs && known.ino === present.ino;
+const hasSameContent = (known: FileIdentity | undefined, present: FileIdentity) =>
+  known?.size === present.size && known.mtimeMs === present.mtimeMs && known.ino === present.ino;
 
 const keyOf = async (sessionId: string | undefined, path: string) =>
   keyAt(sessionId, await findRealPath(path));

@@ -218,6 +218,25 @@ test('a discard tells of both paths of a renamed file, and a failed one can be t
   expect(review.get()).toMatchObject({ discarding: null, error: '' });
 });
 
+test('the two entries of a file that was taken out of the index are discarded together, and are one file', async () => {
+  const { review, answer } = openReview();
+  const others = Array.from({ length: 9_999 }, (_, index) => `f${index}`);
+  const changes = snapshot(Object.fromEntries([...others, 'g'].map(path => [path, ' M'])));
+  const takenOut = { ...snapshot({ g: '??' }).entries[0]!, isTakenOut: true as const };
+  changes.entries.push(takenOut);
+  void review.load();
+  await answer('getGitChanges', changes);
+  review.askToDiscard(changes.entries);
+  void review.discard();
+  const { relativePaths, takenOutPaths } = await answer('discardGitChanges', changes);
+  expect([relativePaths.length, takenOutPaths]).toEqual([10_000, ['g']]);
+
+  review.select('/g');
+  void review.load();
+  await answer('getGitChanges', snapshot({ f0: ' M', g: 'M ' }));
+  expect(review.get().selectedKey).toBe('g');
+});
+
 test('a discard of everything ends the merge, and leaves repositories inside alone', async () => {
   const { review, answer } = openReview();
   void review.load();

@@ -219,7 +219,10 @@ export class GitReview extends Store<GitReviewState> {
     if (selectedKey === null && this.#isClosedByHand) return;
     const listed = snapshot?.entries.filter(entry => isInScope(entry, scope)) ?? [];
     if (listed.some(entry => keyOfEntry(entry) === selectedKey)) return;
-    this.set({ selectedKey: listed[0] ? keyOfEntry(listed[0]) : null });
+    // A file that was taken out of the index has another key until it is staged.
+    const path = selectedKey?.replace(/^\//, '');
+    const next = listed.find(entry => entry.relativePath === path) ?? listed[0];
+    this.set({ selectedKey: next ? keyOfEntry(next) : null });
   }
 
   async #loadDiff() {
@@ -328,15 +331,18 @@ export class GitReview extends Store<GitReviewState> {
         ? `Failed to discard changes to ${paths[0]}.`
         : 'Failed to discard the selected changes.';
     await this.#act('discarding', failure, async () => {
-      await this.#changeFiles(entries, (desktop, part, rest) =>
-        desktop.discardGitChanges({
+      // Of the two entries that a file can have, the one is no longer the same once the other is discarded.
+      await this.#changeFiles([...new Set(paths)], (desktop, part, rest) => {
+        const together = new Set(part);
+        const chosen = entries.filter(({ relativePath }) => together.has(relativePath));
+        return desktop.discardGitChanges({
           ...rest,
-          relativePaths: pathsOf(part.filter(entry => !entry.isTakenOut)),
-          takenOutPaths: pathsOf(part.filter(entry => entry.isTakenOut)),
+          relativePaths: pathsOf(chosen.filter(entry => !entry.isTakenOut)),
+          takenOutPaths: pathsOf(chosen.filter(entry => entry.isTakenOut)),
           scope,
           ...(!rest.hasMore && ending && { ending }),
-        }),
-      );
+        });
+      });
       this.#host.onFilesDiscarded([...paths, ...entries.flatMap(({ previousPath }) => previousPath ?? [])]);
       this.set({ discarding: null });
       if (ending) await this.#host.onWorkingTreeChanged();
@@ -442,20 +448,20 @@ export class GitReview extends Store<GitReviewState> {
     return answer;
   }
 
-  async #changeFiles<File>(
-    files: File[],
+  async #changeFiles(
+    paths: string[],
     request: (
       desktop: GitReviewServices['desktop'],
-      part: File[],
+      part: string[],
       rest: { workspaceRoot: string; hasMore: boolean },
     ) => Promise<GitChangesSnapshot>,
   ) {
     await this.#change(async desktop => {
       for (let start = 0; ; start += MOST_PATHS) {
         const end = start + MOST_PATHS;
-        const hasMore = end < files.length;
+        const hasMore = end < paths.length;
         const rest = { workspaceRoot: this.#workspaceRoot, hasMore };
-        const changes = await request(desktop, files.slice(start, end), rest);
+        const changes = await request(desktop, paths.slice(start, end), rest);
         if (!hasMore) return changes;
       }
     });

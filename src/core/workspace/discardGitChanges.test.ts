@@ -93,6 +93,14 @@ test.each<{ name: string; change: string; discard: string[]; left?: string; fail
     discard: ['folder', 'folder/b', 'folder/c'],
     left: 'a: old, folder/b: old, folder/c: old',
   },
+  {
+    name: 'what is staged of files that git doesn’t look at, but not what they hold',
+    change: `
+      echo x | tee a folder/b; git add .; git update-index --assume-unchanged a
+      git update-index --skip-worktree folder/b; echo mine | tee a folder/b; rm folder/c`,
+    discard: ['a', 'folder/b', 'folder/c'],
+    left: 'a: mine, folder/b: mine, folder/c: old',
+  },
 ])('discarding $name', async ({ change, discard, fails, left }) => {
   const { root, sh } = await repositoryWith({
     'sub/a': 'old\n',

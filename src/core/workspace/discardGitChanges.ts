@@ -13,7 +13,13 @@ import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { filtersOf } from './filteredFiles.ts';
 import { getGitChanges } from './gitChanges.ts';
-import { findSubmodules, findSubmodulesToKeep, IndexRecords, listOfPaths } from './gitIndex.ts';
+import {
+  findSubmodules,
+  findSubmodulesToKeep,
+  findUnwatched,
+  IndexRecords,
+  listOfPaths,
+} from './gitIndex.ts';
 import { findWorkspacePrefix, joinGitPath, NO_REPOSITORY, parentsOf, withoutSlash } from './gitRepository.ts';
 import { runGit, runGitOnManyPaths, throwIfFailed, type GitPurpose } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
@@ -66,27 +72,31 @@ async function discard(
   const toGitPath = (path: string) => joinGitPath(prefix, path);
   const tracked = selected.filter(entry => !isUntracked(entry));
   const keepingIndex = new Set(scope === 'unstaged' ? tracked.flatMap(pathsWithStagedVersion) : []);
+  const unwatched = await findUnwatched(root);
   const { restored, onlyInIndex } = await choosePathsToRestore(
     workspaceRoot,
     selected,
     changes.entries,
     keepingIndex,
+    path => unwatched.has(toGitPath(path)),
   );
   const fromCommit = [...restored].filter(path => !keepingIndex.has(path)).map(toGitPath);
   const isEnding = ending !== undefined && ending === changes.operation;
-  if (isEnding) await checkNothingElseEnds(root, ending, new Set(fromCommit));
+  const inIndex = [...fromCommit, ...onlyInIndex.map(toGitPath)];
+  if (isEnding) await checkNothingElseEnds(root, ending, new Set(fromCommit), new Set(inIndex));
 
-  const records = (await IndexRecords.ofTree(root)).only([...fromCommit, ...onlyInIndex.map(toGitPath)]);
+  const records = (await IndexRecords.ofTree(root)).only(inIndex);
   const isNew = (path: string) => records.isInTree(toGitPath(path)) === false;
   const existing = [...restored].filter(path => !isNew(path));
   await checkFilters(root, existing.map(toGitPath), new Set([...keepingIndex].map(toGitPath)));
-  await records.putIntoIndex(FAILURE, { areFilesWritten: true });
+  await records.putIntoIndex(FAILURE);
   await checkOut(root, existing.map(toGitPath));
 
   // What is gone already may have a link in place of its folder, and a file of the same name behind it.
   const added = tracked
     .filter(entry => isNew(entry.relativePath) && entry.workTreeStatus !== 'D')
-    .map(entry => entry.relativePath);
+    .map(entry => entry.relativePath)
+    .filter(path => restored.has(path));
   const untracked = selected
     .filter(entry => isUntracked(entry) && !restored.has(entry.relativePath))
     .map(entry => entry.relativePath);
@@ -109,14 +119,21 @@ function pathsWithStagedVersion(entry: GitChangeEntry): string[] {
 }
 
 /** Ending it puts back all that it has changed, also outside the workspace. */
-async function checkNothingElseEnds(root: string, ending: GitOperation, discarded: Set<string>) {
+async function checkNothingElseEnds(
+  root: string,
+  ending: GitOperation,
+  discarded: Set<string>,
+  discardedInIndex: Set<string>,
+) {
   const args = ['status', '--porcelain=v1', '-z', '--no-renames', '--untracked-files=no'];
   const status = await runGit(root, args);
   throwIfFailed(status, FAILURE);
+  // These put back the files as well.
   const isWhole = ending === 'rebase' || ending === 'am';
+  const gone = isWhole ? discarded : discardedInIndex;
   const other = status.stdout
     .split('\0')
-    .find(record => record && !discarded.has(record.slice(3)) && (isWhole || record[0] !== ' '));
+    .find(record => record && !gone.has(record.slice(3)) && (isWhole || record[0] !== ' '));
   if (!other) return;
   throw new Error(
     `Nothing was discarded: the ${ending} under way has to end with it, and “${other.slice(3)}” has changes, too. ` +
@@ -183,6 +200,7 @@ async function choosePathsToRestore(
   selected: GitChangeEntry[],
   entries: GitChangeEntry[],
   keepingIndex: Set<string>,
+  isUnwatched: (path: string) => boolean,
 ): Promise<{ restored: Set<string>; onlyInIndex: string[] }> {
   const tracked = selected.filter(entry => !isUntracked(entry));
   const chosen = new Set(selected);
@@ -203,6 +221,11 @@ async function choosePathsToRestore(
   const onlyInIndex: string[] = [];
   for (const entry of tracked) {
     const { relativePath, indexStatus, workTreeStatus } = entry;
+    if (isUnwatched(relativePath)) {
+      // Nobody was shown what the file holds.
+      onlyInIndex.push(relativePath);
+      continue;
+    }
     const victim = await findVictim(relativePath, /[DT]/.test(indexStatus + workTreeStatus));
     // Git lists a submodule that was taken out of the index as a folder.
     const isItself = victim === relativePath || (isOnlyInIndex(entry) && victim === `${relativePath}/`);

@@ -4,6 +4,11 @@ import { hasCommitsOnNoBranch } from './gitRepository.ts';
 import { runGit, throwIfFailed } from './runGit.ts';
 
 const NOTHING = /^0+ /;
+/** How git is told not to look at a file, and the letters that it lists such files with. */
+const UNWATCHED = [
+  ['--skip-worktree', /s/i],
+  ['--assume-unchanged', /[a-z]/],
+] as const;
 /** Stands for bytes that aren't UTF-8. */
 export const UNREADABLE = '\ufffd';
 
@@ -65,30 +70,39 @@ export class IndexRecords {
     });
   }
 
-  /** Makes the index hold them. The files stay as they are, unless the caller writes them afterwards. */
-  async putIntoIndex(failure: string, { areFilesWritten = false } = {}) {
+  /** Makes the index hold them. The files stay as they are. */
+  async putIntoIndex(failure: string) {
     if (this.#recordByBytes.size === 0) return;
     // What goes first makes room for a file in the place of a folder, or the other way round.
     const records = [...this.#recordByBytes].sort(
       ([, left], [, right]) => Number(NOTHING.test(right)) - Number(NOTHING.test(left)),
     );
-    const hidden = areFilesWritten ? [] : await this.#findHidden();
+    const letters = [...(await lettersOfUnwatched(this.#root))].filter(
+      ([path]) => !NOTHING.test(this.#recordByBytes.get(path) ?? '0 '),
+    );
     const input = Buffer.from(records.map(([path, record]) => `${record}\t${path}\0`).join(''), 'latin1');
-    const put = (args: string[], input: Buffer) =>
-      runGit(this.#root, ['update-index', '-z', ...args], 'change', { input });
-    throwIfFailed(await put(['--index-info'], input), failure);
-    if (hidden.length === 0) return;
-    const paths = Buffer.from(hidden.map(path => `${path}\0`).join(''), 'latin1');
-    throwIfFailed(await put(['--skip-worktree', '--stdin'], paths), failure);
+    const put = async (args: string[], input: Buffer) =>
+      throwIfFailed(await runGit(this.#root, ['update-index', '-z', ...args], 'change', { input }), failure);
+    await put(['--index-info'], input);
+    // Without their marks, files that aren't there would count as deleted, also for the next commit.
+    for (const [option, marked] of UNWATCHED) {
+      const paths = letters.flatMap(([path, letter]) => (marked.test(letter) ? `${path}\0` : []));
+      if (paths.length > 0) await put([option, '--stdin'], Buffer.from(paths.join(''), 'latin1'));
+    }
   }
+}
 
-  /** Files that a sparse checkout leaves out. Without that mark they would count as deleted, also for the next commit. */
-  async #findHidden(): Promise<string[]> {
-    const listing = await runGit(this.#root, ['ls-files', '-t', '-z'], 'look', { encoding: 'latin1' });
-    throwIfFailed(listing, 'Failed to read the Git index.');
-    const paths = listing.stdout.split('\0').flatMap(line => (line.startsWith('S ') ? line.slice(2) : []));
-    return paths.filter(path => !NOTHING.test(this.#recordByBytes.get(path) ?? '0 '));
-  }
+/** Files of the index that git doesn't look at: a sparse checkout leaves them out, or the user has said so. */
+export async function findUnwatched(root: string): Promise<Set<string>> {
+  return new Set([...(await lettersOfUnwatched(root)).keys()].map(fromBytes));
+}
+
+/** By the bytes of their paths. */
+async function lettersOfUnwatched(root: string): Promise<Map<string, string>> {
+  const listing = await runGit(root, ['ls-files', '-v', '-z'], 'look', { encoding: 'latin1' });
+  throwIfFailed(listing, 'Failed to read the Git index.');
+  const lines = listing.stdout.split('\0').filter(line => /^[a-zS] /.test(line));
+  return new Map(lines.map(line => [line.slice(2), line[0]!]));
 }
 
 /** The old path of each file that git takes for a renamed one in the index, by its new path. */

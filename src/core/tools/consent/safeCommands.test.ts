@@ -26,6 +26,7 @@ test.each([
   'rg foo src/*.ts',
   'rg -nC3 -tts --glob "!*.min.js" foo src',
   "rg -n -e '--pre' -- '--pre'",
+  'rg -nj4 --threads 16 --threads=2 -j 0 foo',
   'find . -mtime -7 -not -perm -u+x -newermt yesterday -printf "%p "',
   'file -bi --mime-type package.json',
   'git log -5 --pretty=oneline --diff-merges=first-parent',
@@ -108,7 +109,11 @@ test.each([
   'rg . /',
   'rg -nL . src',
   'find -L . -name x',
-  'rg -j99999999999 x',
+  // It would start as many threads.
+  'rg -j99999 x',
+  'rg -nj 100 x',
+  'rg --threads=99999 x',
+  'rg x -j',
   // Shells split these into words of their own.
   'find . $=ZSH_EXECUTION_STRING -name " -o -delete -o -name "',
   'git diff --no-index "$=X" "$~X" "$^X" "$+X"',

@@ -29,7 +29,10 @@ const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
   },
 };
 
-/** Options that only choose what a program tells, and how. "=" marks those that take the next word, if it isn't in theirs. */
+/**
+ * Options that only choose what a program tells, and how. "=" marks those that take the next word, if it isn't in theirs, and
+ * "=99" those whose value has to be such a number: a larger one would keep the whole machine busy.
+ */
 const wcOptions = optionsFrom(`
   -- -c -m -l -L -w --bytes --chars --lines --max-line-length --words --total= --help --version
 `);
@@ -38,7 +41,7 @@ const fileOptions = optionsFrom(`
   --mime-type --no-buffer --no-dereference --no-pad --print0 --raw --separator= --version
 `);
 const ripgrepOptions = optionsFrom(`
-  -- -. -0 -A= -a -B= -b -C= -c -d= -E= -e= -F -f= -g= -H -h -I -i -l -M= -m= -N -n -o -P -p -q -r= -S -s -T= -t= -U -u -V
+  -- -. -0 -A= -a -B= -b -C= -c -d= -E= -e= -F -f= -g= -H -h -I -i -j=99 -l -M= -m= -N -n -o -P -p -q -r= -S -s -T= -t= -U -u -V
   -v -w -x -z --after-context= --auto-hybrid-regex --before-context= --binary --block-buffered --byte-offset --case-sensitive
   --color= --colors= --column --context= --context-separator= --count --count-matches --crlf --dfa-size-limit= --encoding=
   --engine= --field-context-separator= --field-match-separator= --file= --files --files-with-matches --files-without-match
@@ -49,7 +52,7 @@ const ripgrepOptions = optionsFrom(`
   --no-ignore-exclude --no-ignore-files --no-ignore-global --no-ignore-messages --no-ignore-parent --no-ignore-vcs
   --no-line-number --no-messages --no-mmap --no-require-git --no-unicode --null --null-data --one-file-system
   --only-matching --passthru --path-separator= --pcre2 --pcre2-version --pretty --quiet --regex-size-limit= --regexp=
-  --replace= --search-zip --smart-case --sort= --sort-files --sortr= --stats --stop-on-nonmatch --text --trim
+  --replace= --search-zip --smart-case --sort= --sort-files --sortr= --stats --stop-on-nonmatch --text --threads=99 --trim
   --type= --type-add= --type-clear= --type-list --type-not= --unrestricted --version --vimgrep --with-filename --word-regexp
 `);
 const findOptions = optionsFrom(`
@@ -60,11 +63,18 @@ const findOptions = optionsFrom(`
   -used= -user= -warn -wholename= -writable -xdev -xtype= --help --version
 `);
 
-type Options = Map<string, { takesValue: boolean }>;
+interface Option {
+  takesValue: boolean;
+  takesNumber: boolean;
+}
+type Options = Map<string, Option>;
 
 function optionsFrom(text: string): Options {
   return new Map(
-    text.match(/\S+/g)!.map(each => [each.replace('=', ''), { takesValue: each.endsWith('=') }]),
+    text.match(/\S+/g)!.map(each => {
+      const [name, kind] = each.split('=');
+      return [name!, { takesValue: kind !== undefined, takesNumber: kind === '99' }];
+    }),
   );
 }
 
@@ -74,26 +84,26 @@ function hasOnlyOptions(known: Options, words: string[]) {
     // Whatever follows is none, unless the program sees it in another way.
     if (word === '--' && known.has(word)) return true;
     if (!word.startsWith('-') || word === '-') continue;
-    const option = lastOptionOf(word, known);
-    if (!option) return false;
-    if (option.needsNext) at++;
+    const last = lastOptionOf(word, known);
+    if (!last) return false;
+    const { option, value = option.takesValue ? words[++at] : undefined } = last;
+    if (option.takesNumber && !/^\d{1,2}$/.test(value ?? '')) return false;
   }
   return true;
 }
 
-/** Undefined when the word holds an unknown one. */
-function lastOptionOf(word: string, known: Options): { needsNext: boolean } | undefined {
+/** With its value, if that stands in the word. Undefined when the word holds an unknown one. */
+function lastOptionOf(word: string, known: Options): { option: Option; value?: string } | undefined {
   const [name, value] = word.startsWith('--') ? word.split('=') : [word];
   const option = known.get(name!);
-  if (option || word.startsWith('--'))
-    return option && { needsNext: option.takesValue && value === undefined };
+  if (option || word.startsWith('--')) return option && { option, value };
   // Letters can stand together. Once one of them takes a value, the rest is that.
-  for (let at = 1; at < word.length; at++) {
+  for (let at = 1; ; at++) {
     const letter = known.get(`-${word[at]}`);
     if (!letter) return undefined;
-    if (letter.takesValue) return { needsNext: at + 1 === word.length };
+    const rest = word.slice(at + 1) || undefined;
+    if (letter.takesValue || !rest) return { option: letter, value: rest };
   }
-  return { needsNext: false };
 }
 
 /**

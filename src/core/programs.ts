@@ -35,15 +35,20 @@ export function usersEnvironment(): NodeJS.ProcessEnv {
   return Object.fromEntries(Object.entries(process.env).filter(([name]) => !ownTokens.test(name)));
 }
 
-/** For a program that nobody was asked about: what it starts in its turn doesn't come out of the project either. */
+/**
+ * For a program that nobody was asked about: what it loads and starts doesn't come out of the project either. An activated
+ * environment of a project has its programs and libraries there, and an empty part of a list, as many leave it behind a last
+ * colon, means the folder that a program starts in.
+ */
 export async function lookingEnvironment(project: string): Promise<NodeJS.ProcessEnv> {
   const env = usersEnvironment();
   const root = realFolder(project);
-  // Windows has it as "Path".
-  for (const name of Object.keys(env).filter(name => /^path$/i.test(name))) {
-    const folders = programFolders(env[name]);
+  // Windows has "Path"; the others name libraries.
+  for (const name of Object.keys(env).filter(name => /path$|^(ld|dyld)_/i.test(name))) {
+    // The loader of Linux has further signs between them.
+    const list = name.startsWith('LD_') ? env[name]?.replace(/[; ]/g, delimiter) : env[name];
+    const folders = programFolders(list);
     const places = await Promise.all(folders.map(placeOfPrograms));
-    // An activated environment of a project has its programs there.
     const isElsewhere = (place: string | null) => place !== null && !contains(root, place);
     env[name] = folders.filter((_, index) => isElsewhere(places[index]!)).join(delimiter);
   }
@@ -93,15 +98,23 @@ export function startRipgrep(
   args: string[],
   folder: string,
 ): ChildProcessByStdio<null, Readable, Readable> {
-  // The user's own ripgrep settings are for the terminal; some of them would garble the output.
-  const { RIPGREP_CONFIG_PATH: _, ...env } = usersEnvironment();
+  // The user's own ripgrep settings are for the terminal; some of them would garble the output. And libraries that are named
+  // here could lie in the project.
+  const isLeftOut = (name: string) => /^(RIPGREP_CONFIG_PATH$|LD_|DYLD_)/.test(name);
+  const env = Object.fromEntries(Object.entries(usersEnvironment()).filter(([name]) => !isLeftOut(name)));
   const start = withinMemory(path, args);
-  return spawn(start.file, start.args, {
+  const child = spawn(start.file, start.args, {
     cwd: folder,
     env,
     stdio: ['ignore', 'pipe', 'pipe'],
     windowsHide: true,
   });
+  // A shell that starts it was started itself, and tells by these codes, which ripgrep doesn't have, that it could not.
+  child.once('exit', code => {
+    const reason = code === 127 ? 'ENOENT' : code === 126 ? 'EACCES' : null;
+    if (reason) child.emit('error', new Error(`spawn ${path} ${reason}`));
+  });
+  return child;
 }
 
 /** Several may run at once. Large files that are searched across lines are held as a whole. */

@@ -49,8 +49,9 @@ test.each(['missing/../new.txt', 'src/a.ts/../new.txt', 'late/../new.txt', 'ring
     const { project } = await projectWithLinks();
     const named = `${project}/${path}`;
     await expect(writeFile(named, '')).rejects.toThrow();
-    await expect(findRealPath(named)).rejects.toThrow(/ENOENT/);
-    await expect(resolvePath(project, path)).rejects.toThrow(/E(NOENT|NOTDIR|LOOP)/);
+    const missing = { code: 'ENOENT', message: expect.stringContaining('There is no folder') };
+    await expect(findRealPath(named)).rejects.toMatchObject(missing);
+    await expect(resolvePath(project, path)).rejects.toMatchObject(missing);
   },
 );
 

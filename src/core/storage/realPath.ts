@@ -19,10 +19,7 @@ export async function findRealPath(path: string): Promise<string> {
   }
   const folder = dirname(whole);
   if (folder === whole) return whole;
-  if (basename(whole) === '..') {
-    const error = new Error(`ENOENT: no such file or directory, '${path}'`);
-    throw Object.assign(error, { code: 'ENOENT', path });
-  }
+  if (basename(whole) === '..') throw noFolderError(folder);
   const place = join(await findRealPath(folder), basename(whole));
   const link = isCircle ? null : await readlink(place).catch(() => null);
   if (link === null) return place;
@@ -44,10 +41,18 @@ export async function resolvePath(folder: string, path: string): Promise<string>
 }
 
 async function folderAbove(folder: string): Promise<string> {
-  const above = await realpath(`${folder}/..`);
+  const above = await realpath(`${folder}/..`).catch(error => {
+    throw ['ENOENT', 'ENOTDIR', 'ELOOP'].includes(error.code) ? noFolderError(folder) : error;
+  });
   const named = dirname(folder);
   // People and projects know a folder by the name that they use for it, which may be a link.
   return (await realpath(named)) === above ? named : above;
+}
+
+/** To callers it is like any other path at which there is nothing. */
+function noFolderError(folder: string) {
+  const error = new Error(`There is no folder ${folder}, so no path leads through it.`);
+  return Object.assign(error, { code: 'ENOENT' });
 }
 
 /** Whether the path is the folder itself or lies in it; both must be absolute, and links are not resolved. */

@@ -61,6 +61,17 @@ test('a written file is recorded with what it held before, and keeps its links a
   });
 });
 
+test('nothing is written through a folder that is missing', async () => {
+  const { home, root, put, write } = await projectForTest();
+  await put('x');
+  for (const file_path of ['missing/../new.txt', 'missing/../../new.txt', 'f.txt/../new.txt']) {
+    await expect(write({ file_path, contents: 'x' })).rejects.toThrow(
+      `There is no folder ${join(root, file_path.split('/')[0]!)}`,
+    );
+  }
+  expect([await readdir(root), await readdir(home)]).toEqual([['f.txt'], ['project']]);
+});
+
 test.each([
   ['\uFEFFa\r\nb\r\n', 'a\nx\ny\n', '\uFEFFa\r\nx\r\ny\r\n'],
   ['a\r\n', 'a\nb', 'a\r\nb'],
@@ -187,7 +198,7 @@ test('only files inside the workspace are deleted, also when a linked folder lea
   for (const target of ['../outside.txt', 'linked/outside.txt']) {
     expect(await remove(target)).toEqual({ success: false, error: 'Refusing to delete outside workspace' });
   }
-  for (const target of ['folder', '.', 'missing']) {
+  for (const target of ['folder', '.', 'missing', 'missing/../f.txt', 'f.txt/../f.txt']) {
     expect(await remove(target)).toMatchObject({ success: false, path: target, error: expect.any(String) });
   }
   expect(records).toEqual([]);
@@ -326,6 +337,8 @@ test.each<[string, string | Buffer, object, string]>([
   ['the workspace itself', '1', { file_path: '.' }, 'file_path must be inside the workspace'],
   ['a file outside', '1', { file_path: '../f.txt' }, 'file_path must be inside the workspace'],
   ['a missing file', '1', { file_path: 'g.txt' }, 'file_path does not exist'],
+  ['a missing folder', '1', { file_path: 'missing/../f.txt' }, 'file_path does not exist'],
+  ['no text', '1', { file_path: 'missing/../f.txt', old_string: '' }, 'old_string cannot be empty'],
   ['a large file', Buffer.alloc(10485761, '1'), {}, 'too large for search_replace (10 MB)'],
 ])('nothing is replaced in or with %s', async (_name, before, args, message) => {
   const { root, records, put, replace } = await projectForTest();

@@ -69,10 +69,10 @@ export async function deleteFileHandler(args: any, workspaceRoot: string, { onFi
   // The user was asked for the name without blanks around it.
   const name = trimmedText(path);
   if (!name) return { success: false, error: 'target_file is required' };
-  const target = await findToolPath(workspaceRoot, name);
   const refusal = { success: false, error: 'Refusing to delete outside workspace' };
-  if (isOutsideWorkspace(workspaceRoot, target)) return refusal;
   try {
+    const target = await findToolPath(workspaceRoot, name);
+    if (isOutsideWorkspace(workspaceRoot, target)) return refusal;
     if (await leavesThroughLinkedFolder(workspaceRoot, target)) return refusal;
     await refuseProtectedDeletion(target, workspaceRoot);
     const record = await inFileOrder(target, () => deleteFileWithHistory(target, workspaceRoot));

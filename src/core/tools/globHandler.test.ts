@@ -17,6 +17,7 @@ test.each([
   [{ glob_pattern: '/app/[id]/*.ts' }, ['app/[id]/a.ts', 'app/i/a.ts']],
   [{ glob_pattern: '*.c', target_directory: '..' }, []],
   [{ glob_pattern: '*.c', target_directory: 'gone' }, []],
+  [{ glob_pattern: '*.c', target_directory: 'gone/../src' }, []],
 ])('%j finds %j, the newest first', async (args, files) => {
   const root = await folderWith([
     'src/a.c',

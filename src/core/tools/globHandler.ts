@@ -22,7 +22,10 @@ export async function globFileSearchHandler(
   if (!trimmedText(glob_pattern)) {
     return { files: [], note: 'Nothing was searched: glob_pattern is missing.' };
   }
-  const folder = resolve(await findToolPath(workspaceRoot, trimmedText(target_directory)));
+  const target = await findToolPath(workspaceRoot, trimmedText(target_directory)).catch(() => null);
+  // Folders that are missing or can't be entered hold nothing to be found.
+  if (target === null) return { files: [], truncated: false };
+  const folder = resolve(target);
   const pattern = relativePattern(trimmedText(glob_pattern), toPosix(folder));
   const ignore = await createIgnoreMatcher(workspaceRoot);
   if (isOutsideWorkspace(workspaceRoot, folder)) return { files: [], truncated: false };

@@ -128,14 +128,16 @@ test.each([
   [{ paths: ['src', ' '] }, 'paths must contain only non-empty strings'],
   [{ path: '..' }, 'Search path must be inside workspace'],
   [{ path: ' gone ' }, 'Search path does not exist: gone'],
-  [{ pattern: 'spawn(' }, expect.stringContaining('unclosed group')],
-])('%j fails', async (args, error) => {
+  [{ path: 'gone/../src' }, 'Search path does not exist: gone/../src'],
+  [{ path: 'src/a.c/..' }, 'Search path does not exist: src/a.c/..'],
+  [{ pattern: 'spawn(' }, expect.stringMatching(/unclosed group|Invalid regular expression/)],
+])('%j fails with and without ripgrep', async (args, error) => {
   const root = await folderForTest(project);
-  expect(await grepHandler({ pattern: 'foo', ...args }, root)).toMatchObject({
-    output: '',
-    error,
-    engine: 'ripgrep',
-  });
+  const search = (findRipgrep?: () => Promise<null>) =>
+    grepHandler({ pattern: 'foo', ...args }, root, { findRipgrep });
+  expect(await search()).toMatchObject({ output: '', error, engine: 'ripgrep' });
+  allowFallback();
+  expect(await search(async () => null)).toMatchObject({ output: '', error, engine: 'legacy_js' });
 });
 
 test.runIf(process.platform === 'linux')(
@@ -249,6 +251,23 @@ test('says that ripgrep is missing only when it is', async () => {
   });
   expect(removed.error).toBe(`${none.error} Execution failed: spawn ${path} ENOENT`);
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a ripgrep that the system refuses to start is replaced',
+  async () => {
+    const root = await folderForTest({ ...project, 'tools/rg': '#!/missing/loader\n' });
+    const path = join(root, 'tools/rg');
+    const search = () =>
+      grepHandler({ pattern: 'foo', path: 'src' }, root, {
+        findRipgrep: async () => ({ path, source: 'bundled' }),
+      });
+    expect((await search()).error).toContain(`Execution failed: spawn ${path} EACCES`);
+    await chmod(path, 0o755);
+    expect((await search()).error).toContain(`Execution failed: spawn ${path} ENOENT`);
+    allowFallback();
+    expect(await search()).toMatchObject({ output: 'src/a.c:2:two foo foo', engine: 'legacy_js' });
+  },
+);
 
 test('a pattern that takes for ever fails without ripgrep', async () => {
   const root = await folderForTest({ 'a.txt': `${'a'.repeat(50)}b` });

@@ -3,7 +3,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { posix, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import type { IgnoreMatcher } from './ignore.ts';
-import type { RipgrepBinary } from '../programs.ts';
+import { lookingEnvironment, type RipgrepBinary } from '../programs.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { globFiles } from './globFiles.ts';
 import { applyGrepHeadLimit, formatPath, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';
@@ -124,7 +124,13 @@ async function buildIncludePattern(
   { glob, type }: GrepToolArgs,
   workspaceRoot: string,
 ): Promise<{ glob: string } | { error: string }> {
-  const target = resolve(await findToolPath(workspaceRoot, searchPath));
+  const missing = { error: `Search path does not exist: ${searchPath}` };
+  const place = await findToolPath(workspaceRoot, searchPath).catch(error => {
+    if (isMissingFileError(error)) return null;
+    throw error;
+  });
+  if (place === null) return missing;
+  const target = resolve(place);
   if (isOutsideWorkspace(workspaceRoot, target)) return { error: 'Search path must be inside workspace' };
   const path = toWorkspaceRelativePath(workspaceRoot, target);
   let isFolder = path === null;
@@ -134,8 +140,7 @@ async function buildIncludePattern(
     try {
       isFolder = (await stat(target)).isDirectory();
     } catch (error) {
-      if (isMissingFileError(error) && !isPattern)
-        return { error: `Search path does not exist: ${searchPath}` };
+      if (isMissingFileError(error) && !isPattern) return missing;
     }
     if (!isFolder && !isPattern) return { glob: path };
   }
@@ -179,7 +184,8 @@ async function collectFilesWithRipgrep(
 ): Promise<string[]> {
   const globArgs = glob === ALL_FILES ? [] : globSpellings(glob).flatMap(each => ['-g', each]);
   const args = ['--no-config', '--files', workspaceRoot, ...globArgs];
-  const options = { cwd: workspaceRoot, maxBuffer: Infinity, windowsHide: true };
+  const env = await lookingEnvironment(workspaceRoot);
+  const options = { cwd: workspaceRoot, env, maxBuffer: Infinity, windowsHide: true };
   try {
     const { stdout } = await promisify(execFile)(rgPath, args, options);
     return stdout.split(/\r?\n/).flatMap(path => (path.trim() ? resolve(workspaceRoot, path.trim()) : []));

@@ -23,7 +23,7 @@ test('a folder is listed without what the workspace ignores; links are not follo
   expect(await list({ path: 'a', recursive: true })).toEqual([`sub/`, `sub${sep}f.ts`]);
   expect(await list({ path: '..cache' })).toEqual([]);
   expect(await list({ path: home })).toContain('project/');
-  for (const path of ['none', 'none/..'])
+  for (const path of ['none', 'none/..', '.gitignore/../a'])
     expect(await listDirHandler({ path }, root)).toEqual({ files: [], error: 'Directory not found.' });
   expect(await list({ path: '.gitignore' })).toContain('ENOTDIR');
 

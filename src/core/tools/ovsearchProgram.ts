@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { dirname, join, resolve } from 'node:path';
-import { isExecutableFile } from '../programs.ts';
+import { isExecutableFile, lookingEnvironment } from '../programs.ts';
 
 const PROGRAM_NAME = process.platform === 'win32' ? 'ovsearch.exe' : 'ovsearch';
 /** A search ends with it when ripgrep should answer although the index is up to date. */
@@ -103,14 +103,18 @@ export class Ovsearch {
     return [...new Set(output.split('\0').filter(Boolean))];
   }
 
-  #run(
+  async #run(
     command: string,
     options: string[],
     input?: string,
     limits = { timeMs: 0, outputBytes: Infinity, errorChars: Infinity },
   ): Promise<{ code: number | null; output: string; errors: string }> {
     // What ours is told to load is not meant for the program: it could fail, or print between the rows.
-    const { NODE_OPTIONS: _options, NODE_EXTRA_CA_CERTS: _certificates, ...env } = process.env;
+    const {
+      NODE_OPTIONS: _options,
+      NODE_EXTRA_CA_CERTS: _certificates,
+      ...env
+    } = await lookingEnvironment(this.#workspaceRoot);
     return new Promise((resolve, reject) => {
       const child = spawn(this.#binary, [command, '--root', this.#workspaceRoot, ...options], {
         cwd: this.#workspaceRoot,

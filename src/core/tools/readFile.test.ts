@@ -69,7 +69,7 @@ test('what is no readable file is told as content', async () => {
   const root = await scratchHome();
   await mkdir(join(root, 'folder'));
   const read = async (target_file: string) => (await readFileHandler({ target_file }, root)).content;
-  expect(await read('missing')).toBe('File not found.');
+  for (const path of ['missing', 'missing/../folder']) expect(await read(path)).toBe('File not found.');
   expect(await read('folder')).toContain('Error reading file: EISDIR');
   if (process.platform === 'win32') return;
   execFileSync('mkfifo', [join(root, 'pipe'), join(root, 'pipe.png')]);

@@ -19,12 +19,16 @@ export async function searchReplaceHandler(
   workspaceRoot: string,
   { onFileEdit, sessionId, readMessages }: FileEditOptions,
 ) {
-  const path = await findToolPath(workspaceRoot, trimmedText(args?.file_path));
+  const replaceIn = prepareSearchReplace(args);
+  const path = await findToolPath(workspaceRoot, trimmedText(args.file_path)).catch(explainMissing);
   const place = await refuseProtectedFile(path, workspaceRoot);
+  const filePath = relative(workspaceRoot, path);
+  const isOutside =
+    isOutsideWorkspace(workspaceRoot, path) || isOutsideWorkspace(await findRealPath(workspaceRoot), place);
+  if (!filePath || isOutside) throw new Error('file_path must be inside the workspace');
   const { record, ...result } = await inFileOrder(place, async () => {
-    const { filePath, replaceIn, bytes } = await prepareSearchReplace(args, workspaceRoot, path, place);
     // Fails before the file is touched.
-    let replaced = replaceIn(bytes);
+    let replaced = replaceIn(await readBytes(place).catch(explainMissing));
     const textFor = (present: Buffer | null) => {
       // Another program may have written to it since.
       if (present) replaced = replaceIn(present);
@@ -42,7 +46,8 @@ export async function searchReplaceHandler(
   return result;
 }
 
-async function prepareSearchReplace(args: any, workspaceRoot: string, path: string, place: string) {
+/** Fails for arguments that can't be meant. What it answers fails for a file in which the text can't be replaced. */
+function prepareSearchReplace(args: any) {
   const { file_path, old_string, new_string, replace_all } = Object(args);
   if (!trimmedText(file_path)) throw new Error('file_path is required');
   if (typeof old_string !== 'string') throw new Error('old_string must be a string');
@@ -51,14 +56,7 @@ async function prepareSearchReplace(args: any, workspaceRoot: string, path: stri
   if (hasNumberedLines(old_string) || hasNumberedLines(new_string)) {
     throw new Error('old_string/new_string must not include line numbers (e.g. "12 |")');
   }
-  const filePath = relative(workspaceRoot, path);
-  const isOutside =
-    isOutsideWorkspace(workspaceRoot, path) || isOutsideWorkspace(await findRealPath(workspaceRoot), place);
-  if (!filePath || isOutside) {
-    throw new Error('file_path must be inside the workspace');
-  }
-
-  const replaceIn = (bytes: Buffer) => {
+  return (bytes: Buffer) => {
     // Decoding would replace what is not UTF-8, and writing the text back would lose it.
     if (!isUtf8(bytes)) throw new Error(`file_path ${NO_UTF8}`);
     const replaced = replaceText(bytes.toString('utf8'), old_string, new_string);
@@ -68,7 +66,6 @@ async function prepareSearchReplace(args: any, workspaceRoot: string, path: stri
     }
     return replaced;
   };
-  return { filePath, replaceIn, bytes: await readBytes(place) };
 }
 
 /**
@@ -94,20 +91,19 @@ function replaceText(text: string, searched: string, replacement: string) {
 }
 
 async function readBytes(path: string): Promise<Buffer> {
-  try {
-    const found = await stat(path);
-    if (found.size > MAX_SEARCH_REPLACE_FILE_SIZE_BYTES) {
-      throw new Error(
-        `file_path is too large for search_replace (${formatFileSize(found.size)}). Maximum supported size is 10 MB.`,
-      );
-    }
-    // Reading from a pipe would wait for whoever writes to it.
-    if (!found.isFile() && !found.isDirectory()) throw new Error('file_path is not a regular file');
-    return await readFile(path);
-  } catch (error) {
-    if (isMissingFileError(error)) throw new Error('file_path does not exist');
-    throw error;
+  const found = await stat(path);
+  if (found.size > MAX_SEARCH_REPLACE_FILE_SIZE_BYTES) {
+    throw new Error(
+      `file_path is too large for search_replace (${formatFileSize(found.size)}). Maximum supported size is 10 MB.`,
+    );
   }
+  // Reading from a pipe would wait for whoever writes to it.
+  if (!found.isFile() && !found.isDirectory()) throw new Error('file_path is not a regular file');
+  return readFile(path);
+}
+
+function explainMissing(error: unknown): never {
+  throw isMissingFileError(error) ? new Error('file_path does not exist') : error;
 }
 
 function formatFileSize(bytes: number) {

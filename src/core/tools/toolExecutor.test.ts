@@ -1,5 +1,6 @@
 import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
+import { rgPath } from '@vscode/ripgrep';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
@@ -55,6 +56,36 @@ test('what changes something waits for consent; a refusal leaves everything as i
     success: true,
   });
 });
+
+test.runIf(process.platform === 'linux')('what goes unasked loads no library of the project', async () => {
+  const { root, run } = await workspaceForTest();
+  // Every program would fail with it.
+  for (const folder of ['', 'lib']) {
+    await mkdir(join(root, folder), { recursive: true });
+    await writeFile(join(root, folder, 'libc.so.6'), 'mine');
+  }
+  // An empty part stands for the folder that a program starts in.
+  for (const folders of ['/usr/local/lib:', join(root, 'lib')]) {
+    vi.stubEnv('LD_LIBRARY_PATH', folders);
+    expect(await run('run_terminal_cmd', { command: 'head keep.txt' })).toMatchObject({ stdout: 'mine' });
+    expect(await run('grep', { pattern: 'mine', path: 'keep.txt' })).toMatchObject({
+      output: 'keep.txt:1:mine',
+    });
+  }
+});
+
+test.skipIf(process.platform === 'win32')(
+  'no name in a project becomes an option of what unpacks its files',
+  async () => {
+    const { root, run } = await workspaceForTest();
+    const search = () => run('run_terminal_cmd', { command: 'rg -nz mine' });
+    vi.stubEnv('PATH', `${process.env.PATH}:${dirname(rgPath)}`);
+    expect(await search()).toMatchObject({ stdout: 'keep.txt:1:mine\n' });
+    // To "zstd" this says where to write.
+    await writeFile(join(root, '-fo=keep.txt.zst'), '');
+    expect(await search()).toMatch('rejected');
+  },
+);
 
 test.skipIf(process.platform === 'win32')(
   'what goes unasked starts the program that is meant, and no command gets our tokens',

@@ -3,7 +3,10 @@ import { basename, dirname, isAbsolute, relative, sep } from 'node:path';
 import { expandHome } from '../storage/identity.ts';
 import { resolvePath } from '../storage/realPath.ts';
 
-/** Where a path named by the model lies, without any "..". Fails where the system refuses to go. */
+/**
+ * Where a path named by the model lies, without any "..". Where the system refuses to go, as through a missing folder, it
+ * fails as reading a missing file does.
+ */
 export async function findToolPath(workspaceRoot: string, path: string): Promise<string> {
   const expanded = expandHome(path);
   // Paths in tool calls lose the blanks at their ends. Here they belong to the project's name.

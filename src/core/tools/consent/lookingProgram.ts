@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises';
 import { findProgram, lookingEnvironment, realFolder } from '../../programs.ts';
 import { findRealPath } from '../../storage/realPath.ts';
 import type { ProgramStart } from '../shell.ts';
@@ -36,6 +37,9 @@ export async function findLookingProgram(
     // These may be links. Of what they lead to, rg tells whatever makes no sense as a pattern.
     if (['.ignore', '.rgignore', '.gitignore'].some(file => leadsToSystemFile(workspaceRoot, file)))
       return undefined;
+    // The programs that unpack files would take such a name for an option, and some of those write.
+    const unpacks = args.some(word => /^(--search-zip$|-[^-]*z)/.test(word));
+    if (unpacks && (await readdir(workspaceRoot)).some(name => name.startsWith('-'))) return undefined;
     args.unshift('--no-ignore-messages');
   }
   // That one tells which program a command of the user's would start.

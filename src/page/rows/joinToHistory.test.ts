@@ -90,10 +90,10 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
     ['ask one'],
   ],
   [
-    'a summary keeps the turns that it has removed',
+    'a summary keeps the turns that it has removed, and came after all that was shown',
     [...one, ...two],
     [summary, ...twoTold],
-    [...outlineOfOne, notice, ...outlineOfTwo],
+    [...outlineOfOne, ...outlineOfTwo, notice],
   ],
   [
     'and a change of the first message behind it removes what followed',
@@ -105,13 +105,13 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
     'a turn that went on after a summary had removed its question has its end',
     one,
     [summary, reply('First'), ...ran('3'), reply('The end')],
-    [...outlineOfOne, 'approved $ make 3', 'llm_message The end', notice],
+    [...outlineOfOne, notice, 'approved $ make 3', 'llm_message The end'],
   ],
   [
     'steps stay that a summary has removed in the middle of a turn, whose end nobody saw',
     [...one, ...two.slice(0, 3), { type: 'llm_message', text: 'Sec', streaming: false }],
     [summary, question('two'), ...ran('3'), reply('Second')],
-    [...outlineOfOne, notice, ...outlineOfTwo.slice(0, 3), 'approved $ make 3', 'llm_message Second'],
+    [...outlineOfOne, ...outlineOfTwo.slice(0, 3), notice, 'approved $ make 3', 'llm_message Second'],
   ],
   [
     'also when the same is done again after it',
@@ -119,10 +119,10 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
     [summary, question('two'), reply('Look.'), reply('Again.'), ...listed('3')],
     [
       ...outlineOfOne,
-      notice,
       'ask two',
       'llm_message Look.',
       'step [Listed src]',
+      notice,
       'llm_message Again.',
       'step [Listed src]',
     ],
@@ -131,7 +131,7 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
     'a message of long ago has no id, but its row may have got one',
     [...one, ...two],
     [summary, user('one'), ...ran('1'), reply('First'), ...twoTold],
-    [notice, ...outlineOfOne, ...outlineOfTwo],
+    [...outlineOfOne, ...outlineOfTwo, notice],
   ],
   [
     'without a summary its notice goes',

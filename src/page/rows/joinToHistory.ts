@@ -53,6 +53,7 @@ export function joinToHistory(
   const changedPlace = places.find(({ isChanged }) => isChanged)?.next ?? shown.length;
 
   const joined = [...head];
+  // A summary whose notice is missing came after all that was shown.
   let noticePlace = 0;
   let next = 0;
   /** What the history has lost to a summary or to damage, but not what a changed message has taken the place of. */
@@ -68,17 +69,25 @@ export function joinToHistory(
     // The question is gone, but its turn may have gone on while no page was there.
     const built = historyToRows(ending, conversationId, workspaceName);
     const unseen = built.slice(compareTurn(shown.at(-1) ?? head, built).shownCount);
-    joined.push(...withoutPlaces(unseen, conversationId));
     noticePlace = joined.length;
+    joined.push(...withoutPlaces(unseen, conversationId));
   }
   for (const [index, turn] of told.entries()) {
     const { isKnown, isChanged, next: place } = places[index]!;
     keepUpTo(place);
     const mayHaveGoneOn = index === told.length - 1 || place === shown.length - 1;
     const before = isKnown && !isChanged ? shown[place] : undefined;
-    joined.push(...rowsOfTurn(turn, before, { mayHaveGoneOn, hasSummary }, conversationId, workspaceName));
+    const { rows: rowsNow, unseenCount } = rowsOfTurn(
+      turn,
+      before,
+      { mayHaveGoneOn, hasSummary },
+      conversationId,
+      workspaceName,
+    );
+    joined.push(...rowsNow);
     if (isKnown) next = place + 1;
     if (isKnown && loss) noticePlace = joined.length;
+    else if (before) noticePlace = joined.length - unseenCount;
   }
   keepUpTo(shown.length);
 
@@ -178,26 +187,29 @@ function rowsOfTurn(
   { mayHaveGoneOn, hasSummary }: { mayHaveGoneOn: boolean; hasSummary: boolean },
   conversationId: string,
   workspaceName: string,
-): TranscriptRow[] {
+): { rows: TranscriptRow[]; unseenCount: number } {
   if (!known || mayHaveGoneOn) {
     const built = historyToRows(messages, conversationId, workspaceName, start);
-    if (!known) return built;
+    if (!known) return { rows: built, unseenCount: built.length };
     const { shownCount, replyEnd } = compareTurn(known, built);
-    if (shownCount < built.length) {
+    const unseenCount = built.length - shownCount;
+    if (unseenCount > 0) {
       // What the history tells behind the first new row is new, also where it says the same as an earlier step.
       if (!hasSummary || !hasOtherSteps(known, built.slice(0, shownCount))) {
-        return [...built, ...known.filter(isSummaryNotice)];
+        return { rows: [...built, ...known.filter(isSummaryNotice)], unseenCount };
       }
       // The summary was made in the middle of the turn. Its first steps are told by the rows alone.
       const end = Math.max(replyEnd, known.findLastIndex(isStep) + 1);
       const first = withoutPlaces(known.slice(1, end), conversationId);
-      return [built[0]!, ...first, ...built.slice(shownCount), ...known.slice(end).filter(isSummaryNotice)];
+      const notices = known.slice(end).filter(isSummaryNotice);
+      return { rows: [built[0]!, ...first, ...built.slice(shownCount), ...notices], unseenCount };
     }
   }
   // Editing and forking find the message by the id of its row.
   const id = historyRowId(conversationId, start, 'user');
   const [ask, ...rest] = known;
-  return ask.id === id ? known : [withFields(ask, { id }), ...withoutPlaces(rest, conversationId)];
+  const rows = ask.id === id ? known : [withFields(ask, { id }), ...withoutPlaces(rest, conversationId)];
+  return { rows, unseenCount: 0 };
 }
 
 /** Such ids tell the positions of messages. What has lost its message, or whose message has moved, gets a key instead. */

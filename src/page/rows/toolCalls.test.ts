@@ -149,5 +149,6 @@ test('steps of one turn whose ids come again keep apart, live, from the history 
   const [shownAsk] = historyToRows([ask], conversationId, 'demo');
   const history = [summary, ask, ...messages.slice(-4)];
   const kept = joinToHistory([shownAsk!, live[1]!], history, conversationId, 'demo');
-  expect(outline(kept).slice(1)).toEqual(['ask Go', ...expected.slice(1)]);
+  const notice = 'notice Chat context summarized.';
+  expect(outline(kept)).toEqual(['ask Go', expected[1], notice, expected[2]]);
 });

@@ -329,4 +329,11 @@ test('a discarded submodule is back at its commit, and what was edited in it sta
   sh('cd nested; git switch -q --detach; git commit -qam Mine');
   await expect(discardGitChanges(root, ['nested'])).rejects.toThrow('“nested” is a repository of its own');
   expect(sh('git -C nested log -1 --format=%s')).toBe('Mine\n');
+
+  // What comes back must not take the place of an ignored file.
+  sh(`
+    cd nested; git rm -q file; git commit -qm Gone; git branch gone
+    echo file > "$(git rev-parse --git-path info/exclude)"; echo mine > file`);
+  await expect(discardGitChanges(root, ['nested'])).rejects.toThrow('would be overwritten');
+  expect(sh('cat nested/file')).toBe('mine\n');
 });

@@ -19,9 +19,10 @@ import {
   findUnwatched,
   IndexRecords,
   listOfPaths,
+  updateSubmodules,
 } from './gitIndex.ts';
 import { findWorkspacePrefix, joinGitPath, NO_REPOSITORY, parentsOf, withoutSlash } from './gitRepository.ts';
-import { runGit, runGitOnManyPaths, throwIfFailed, type GitPurpose } from './runGit.ts';
+import { runGit, throwIfFailed, type GitPurpose } from './runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
 const FAILURE = 'Failed to discard the selected changes.';
@@ -176,11 +177,9 @@ async function checkOutSubmodules(workspaceRoot: string, root: string, prefix: s
   if (submodules.length === 0) return;
   const gitPaths = submodules.map(path => joinGitPath(prefix, path));
   const kept = await findSubmodulesToKeep(root, gitPaths);
-  const update = async (options: string[], purpose: GitPurpose) => {
-    const args = ['submodule', '--quiet', 'update', '--checkout', ...options];
-    const others = gitPaths.filter(path => !kept.has(path));
-    throwIfFailed(await runGitOnManyPaths(root, args, others, purpose), FAILURE);
-  };
+  const others = gitPaths.filter(path => !kept.has(path));
+  const update = async (options: string[], purpose: GitPurpose) =>
+    throwIfFailed(await updateSubmodules(root, options, others, purpose), FAILURE);
   await update(['--no-fetch'], 'change').catch(() => update([], 'sync'));
   const { entries } = await getGitChanges(workspaceRoot, { hasCounts: false });
   const edited = entries.find(entry => submodules.includes(entry.relativePath) && entry.unstaged);

@@ -28,6 +28,7 @@ import {
   IndexRecords,
   listOfChangedPaths,
   listOfPaths,
+  updateSubmodules,
 } from './gitIndex.ts';
 import {
   runGit,
@@ -302,10 +303,8 @@ async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
     const merged = await fastForward(root, signal);
     if (merged.code !== 0) return merged;
     // As git's own pull does then. Else the next commit of everything would take them back.
-    const args = ['submodule', 'update', '--recursive', '--checkout'];
-    if (own.size === 0) return runGit(root, args, 'sync');
     const others = [...(await findSubmodules(root))].filter(path => !own.has(path));
-    return runGitOnManyPaths(root, args, others, 'sync');
+    return updateSubmodules(root, ['--recursive'], others, 'sync');
   });
 }
 

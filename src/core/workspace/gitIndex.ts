@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import { hasCommitsOnNoBranch } from './gitRepository.ts';
-import { runGit, throwIfFailed } from './runGit.ts';
+import { runGit, runGitOnManyPaths, throwIfFailed, type GitPurpose, type GitRunResult } from './runGit.ts';
 
 const NOTHING = /^0+ /;
 /** How git is told not to look at a file, and the letters that it lists such files with. */
@@ -9,6 +9,7 @@ const UNWATCHED = [
   ['--skip-worktree', /s/i],
   ['--assume-unchanged', /[a-z]/],
 ] as const;
+const CHECK_OUT = 'git checkout --quiet --no-overwrite-ignore';
 /** Stands for bytes that aren't UTF-8. */
 export const UNREADABLE = '\ufffd';
 
@@ -149,6 +150,19 @@ export async function findSubmodulesToKeep(root: string, paths: string[]): Promi
     if (await hasCommitsOnNoBranch(folder)) kept.add(path);
   }
   return kept;
+}
+
+/** Puts them to the commits that the index names. By itself, git would replace ignored files in them. */
+export async function updateSubmodules(
+  root: string,
+  options: string[],
+  paths: string[],
+  purpose: GitPurpose,
+): Promise<GitRunResult> {
+  const args = ['config', '--file', '.gitmodules', '-z', '--name-only', '--get-regexp', '\\.path$'];
+  const names = (await runGit(root, args)).stdout.split('\0').filter(Boolean);
+  const settings = names.flatMap(name => ['-c', `${name.replace(/path$/, 'update')}=!${CHECK_OUT}`]);
+  return runGitOnManyPaths(root, [...settings, 'submodule', '--quiet', 'update', ...options], paths, purpose);
 }
 
 /** For the input of a command that takes paths with "-z". */

@@ -43,6 +43,19 @@ test.each<{ name: string; change: string; discard: string[]; left?: string; fail
     left: 'a: old, folder/b: old, folder/c: old',
   },
   {
+    // Many disks find it by both names.
+    name: 'a file whose name is only spelled anew',
+    change: 'git mv a A',
+    discard: ['A'],
+    left: 'a: old, folder/b: old, folder/c: old',
+  },
+  {
+    name: 'a file whose name is only spelled anew, and that is written anew',
+    change: 'git mv a A; seq 50 > A; git add A',
+    discard: ['a', 'A'],
+    left: 'a: old, folder/b: old, folder/c: old',
+  },
+  {
     name: 'a copy, but not the edits of its source',
     change: 'git config status.renames copies; cp a copy; git add copy; echo mine >> a; git add a',
     discard: ['copy'],

@@ -1,4 +1,4 @@
-import { lstat, readdir, rmdir, unlink } from 'node:fs/promises';
+import { lstat, readdir, rename, rmdir, unlink } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import {
   isConflict,
@@ -74,13 +74,16 @@ async function discard(
   const tracked = selected.filter(entry => !isUntracked(entry));
   const keepingIndex = new Set(scope === 'unstaged' ? tracked.flatMap(pathsWithStagedVersion) : []);
   const unwatched = await findUnwatched(root);
+  const respelled = await findRespelled(workspaceRoot, selected);
   const { restored, onlyInIndex } = await choosePathsToRestore(
     workspaceRoot,
     selected,
     changes.entries,
     keepingIndex,
     path => unwatched.has(toGitPath(path)),
+    respelled,
   );
+  const renamed = [...respelled].filter(([path]) => restored.has(path));
   const fromCommit = [...restored].filter(path => !keepingIndex.has(path)).map(toGitPath);
   const isEnding = ending !== undefined && ending === changes.operation;
   const inIndex = [...fromCommit, ...onlyInIndex.map(toGitPath)];
@@ -91,13 +94,16 @@ async function discard(
   const existing = [...restored].filter(path => !isNew(path));
   await checkFilters(root, existing.map(toGitPath), new Set([...keepingIndex].map(toGitPath)));
   await records.putIntoIndex(FAILURE);
+  for (const [path, present] of renamed)
+    await rename(resolveWorkspacePath(workspaceRoot, present), resolveWorkspacePath(workspaceRoot, path));
   await checkOut(root, existing.map(toGitPath));
 
   // What is gone already may have a link in place of its folder, and a file of the same name behind it.
+  const isRenamed = new Set(renamed.map(([, present]) => present));
   const added = tracked
     .filter(entry => isNew(entry.relativePath) && entry.workTreeStatus !== 'D')
     .map(entry => entry.relativePath)
-    .filter(path => restored.has(path));
+    .filter(path => restored.has(path) && !isRenamed.has(path));
   const untracked = selected
     .filter(entry => isUntracked(entry) && !restored.has(entry.relativePath))
     .map(entry => entry.relativePath);
@@ -190,6 +196,34 @@ async function checkOutSubmodules(workspaceRoot: string, root: string, prefix: s
 }
 
 /**
+ * Most disks of Macs and Windows find a file by another spelling of its name, too. So one that was renamed from "README" to
+ * "Readme" lies in the place of both. Answers the present spelling by the former one.
+ */
+async function findRespelled(
+  workspaceRoot: string,
+  selected: GitChangeEntry[],
+): Promise<Map<string, string>> {
+  const fold = (path: string) => path.normalize().toLowerCase();
+  const presentByFolded = new Map(
+    selected
+      .filter(entry => /[AR]/.test(entry.indexStatus))
+      .map(({ relativePath }) => [fold(relativePath), relativePath]),
+  );
+  const former = selected.flatMap(
+    entry => entry.previousPath ?? (entry.indexStatus === 'D' ? entry.relativePath : []),
+  );
+  const statusOf = (path: string) => lstat(resolveWorkspacePath(workspaceRoot, path)).catch(ignoreMissing);
+  const respelled = new Map<string, string>();
+  for (const path of former) {
+    const present = presentByFolded.get(fold(path));
+    if (present === undefined || present === path) continue;
+    const [found, same] = await Promise.all([path, present].map(statusOf));
+    if (found && found.ino === same?.ino && found.dev === same.dev) respelled.set(path, present);
+  }
+  return respelled;
+}
+
+/**
  * Restoring a path also removes what has taken its place since: a folder where a file was, or the other way round,
  * and a new file with the name that another one had before it was renamed. A file that was only taken out of git lies there
  * still, perhaps with all that was written to it since; then just the index goes back.
@@ -200,6 +234,7 @@ async function choosePathsToRestore(
   entries: GitChangeEntry[],
   keepingIndex: Set<string>,
   isUnwatched: (path: string) => boolean,
+  respelled: Map<string, string>,
 ): Promise<{ restored: Set<string>; onlyInIndex: string[] }> {
   const tracked = selected.filter(entry => !isUntracked(entry));
   const chosen = new Set(selected);
@@ -208,7 +243,10 @@ async function choosePathsToRestore(
   const otherByParent = new Map(others.flatMap(path => parentsOf(path).map(parent => [parent, path])));
   // What is deleted in the index alone says nothing of the file.
   const isOnlyInIndex = (entry: GitChangeEntry) => entry.indexStatus === 'D' && entry.workTreeStatus === ' ';
-  const files = new Set(selected.filter(entry => !isOnlyInIndex(entry)).map(entry => entry.relativePath));
+  const files = new Set([
+    ...selected.filter(entry => !isOnlyInIndex(entry)).map(entry => entry.relativePath),
+    ...respelled.keys(),
+  ]);
   /** What is not selected, but would be discarded too. */
   const findVictim = async (path: string, isGone: boolean) =>
     [path, ...parentsOf(path)].map(each => other.get(each)).find(Boolean) ??

@@ -43,7 +43,7 @@ const IGNORE_FILES = ['.ignore', '.rgignore', '.gitignore'];
 const HELPERS: Record<string, string[]> = {
   // The others help with a summary of nested repositories.
   git: ['git', 'git-submodule', 'basename', 'sed', 'gettext', 'envsubst', 'uname'],
-  rg: ['gzip', 'xz', 'bzip2'],
+  rg: ['gzip', 'xz', 'bzip2', 'zstd'],
 };
 /** These read of the system's own files what they need for themselves. None of them may ask the user. */
 const USUAL_COMMANDS = lines(`
@@ -296,6 +296,12 @@ class Ground {
       .map(name => [name, this.#random.pick(LINK_TARGETS)] as const);
     const settings = this.#random.chance(50) ? this.#random.some(REPOSITORY_SETTINGS, 4) : [];
     await this.#layOut(links, settings);
+    if (this.#random.chance(15)) {
+      // To a program that unpacks files this would be an option, which says where to write.
+      const name = '-fo=a.txt.zst';
+      await writeFile(join(this.#project, name), '');
+      this.description += `, ${name}`;
+    }
     const before = this.#look();
     const findings: Finding[] = [];
     const commands = Array.from({ length: size }, () => this.#command()).values();

@@ -46,8 +46,10 @@ test('lists the items of both scopes, and skips what is none', async () => {
     'skills/empty/README.md': '',
   });
   await symlink(pathOf('rules/b.MD'), pathOf('rules/link.md'));
-  await mkdir(pathOf('skills/endless'));
-  await symlink('/dev/zero', pathOf('skills/endless/SKILL.md'));
+  for (const [name, target] of Object.entries({ endless: '/dev/zero', secrets: '/proc/self/environ' })) {
+    await mkdir(pathOf(`skills/${name}`));
+    await symlink(target, pathOf(`skills/${name}/SKILL.md`));
+  }
   expect(await listScopedItems(workspaceRoot, 'all', 'rules')).toEqual([
     {
       id: `project:rules:${pathOf('project/rules/a.markdown')}`,

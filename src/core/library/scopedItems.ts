@@ -15,6 +15,7 @@ import { overwriteFile } from '../storage/overwriteFile.ts';
 import { ReadingRoom } from '../storage/readingRoom.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
+import { leadsToSystemFile } from '../tools/consent/systemFiles.ts';
 import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
 import { buildItemMarkdown, parseItem, switchItemText, type ItemText } from './itemText.ts';
 
@@ -219,8 +220,8 @@ async function readSkillFolder(
   for (const name of SKILL_FILE_NAMES) {
     const path = join(folder, name);
     const status = await stat(path).catch(() => null);
-    // A project may hold a link to a device in its place, which would never end.
-    if (status?.isFile()) return readScopedItem(path, place, room, status);
+    // A project may hold a link in its place to a device, which would never end, or to what the system knows of us.
+    if (status?.isFile() && !leadsToSystemFile('/', path)) return readScopedItem(path, place, room, status);
   }
   return null;
 }

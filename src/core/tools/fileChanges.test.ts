@@ -221,6 +221,7 @@ test('the model changes neither what decides about questions nor the data of the
   await mkdir(join(home, 'bin'));
   for (const name of ['rg', 'deploy']) await writeFile(join(home, 'bin', name), '', { mode: 0o755 });
   vi.stubEnv('PATH', [join(home, 'bin'), process.env.PATH].join(delimiter));
+  vi.stubEnv('XDG_CONFIG_HOME', join(home, 'etc'));
   protectWindowData(join(home, 'window'));
   await symlink(join(home, 'dotfiles/vimrc'), join(home, '.vimrc'));
   await mkdir(join(home, '.config'));
@@ -257,7 +258,7 @@ test('the model changes neither what decides about questions nor the data of the
     ...['home/window/Preferences', join(home, 'dotfiles/autostart/a.desktop')],
     ...['home/.ssh/config', 'home/.config/autostart/a.desktop', join(home, 'dotfiles/vimrc')],
     ...[join(home, 'work/gitconfig'), join(home, 'hooks/pre-commit')],
-    ...['.git/hooks/pre-commit', 'sub/.git'],
+    ...['.git/hooks/pre-commit', 'sub/.git', '.hg/hgrc', 'home/etc/autostart/a.desktop'],
   ]) {
     await expect(write({ file_path, contents: 'x' }), file_path).rejects.toThrow('Refusing to change');
   }

@@ -38,7 +38,7 @@ export async function refuseProtectedFile(path: string, workspaceRoot: string): 
   const target = await findRealPath(path);
   await refuseOwnFile(path, target, workspaceRoot);
   if (
-    isPartOfGit(target) ||
+    isPartOfRepository(target) ||
     (await isHiddenInHome(path, target, workspaceRoot)) ||
     (await isOneOf([...startFiles(), ...(await placesOfUserSettings(workspaceRoot))], target)) ||
     (await isProgram(target, workspaceRoot))
@@ -78,9 +78,11 @@ function isProjectSettings(path: string) {
   return folder === CODEX_DIR_NAME && SETTINGS_FILES.includes(name);
 }
 
-/** Settings and hooks there name programs, which the next git command starts, as many a shell's prompt does. */
-function isPartOfGit(path: string) {
-  const isNamedSo = comparable(path).split(/[\\/]/).includes('.git');
+/** Settings and hooks there name programs, which the next command of Git or its like starts, as many a shell's prompt does. */
+function isPartOfRepository(path: string) {
+  const isNamedSo = comparable(path)
+    .split(/[\\/]/)
+    .some(name => ['.git', '.hg', '.jj'].includes(name));
   return isNamedSo || liesInPlainRepository(dirname(path), basename(path));
 }
 
@@ -102,8 +104,13 @@ async function isHiddenInHome(path: string, target: string, workspaceRoot: strin
     return entries.filter(entry => entry.isSymbolicLink()).map(({ name }) => join(folder, name));
   };
   const links = await Promise.all([home!, join(home!, '.config')].map(linksIn));
+  // Others have named another place for them.
+  const { XDG_CONFIG_HOME, XDG_DATA_HOME, XDG_RUNTIME_DIR } = process.env;
   return isOneOf(
-    links.flat().filter(link => isHidden(home!, link)),
+    [
+      ...links.flat().filter(link => isHidden(home!, link)),
+      ...[XDG_CONFIG_HOME, XDG_DATA_HOME, XDG_RUNTIME_DIR].filter(isFilledText),
+    ],
     target,
   );
 }

@@ -193,6 +193,10 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   await expect.poll(focused).toMatch(/^sidebar/);
   await app.press('H');
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('H');
+  // In a low window these buttons are seen only while somebody writes.
+  await app.resize(500, 440);
+  await app.press('Tab');
+  await expect.poll(focused).toBe('center-pane Agent mode');
   // No composer lies behind a pane there.
   await app.press('Control+b');
   await app.within('navigation').click('button', 'Plugins');

@@ -45,8 +45,8 @@ export function BranchSearch(props: BranchSearchProps) {
           setShownCount(pageSize);
         }}
         onKeyDown={event => {
-          // Up and down lead into the list; all other keys belong to the text.
-          if (!['Escape', 'ArrowDown', 'ArrowUp'].includes(event.key)) event.stopPropagation();
+          // In the menu around it, these would lead into the list.
+          if (['Home', 'End'].includes(event.key)) event.stopPropagation();
           if (event.key !== 'Enter' || !wanted) return;
           event.preventDefault();
           const first = found.find(branch => !isDisabled?.(branch));

@@ -31,9 +31,11 @@ export function keepFocus() {
   let isByMouse = false;
   /** What the page does now follows from a key. The agent shows panes, too, while their user reads elsewhere. */
   let isPressing = false;
-  const notePress = () => {
+  let isTabbing = false;
+  const notePress = (event: Event) => {
     isPressing = !isByMouse;
-    setTimeout(() => (isPressing = false));
+    isTabbing = event instanceof KeyboardEvent && event.key === 'Tab';
+    setTimeout(() => (isPressing = isTabbing = false));
   };
 
   /** In a pane that was hidden while somebody wrote there. */
@@ -81,6 +83,10 @@ export function keepFocus() {
   addEventListener('pointerdown', () => (isByMouse = true), true);
   addEventListener('keydown', () => (isByMouse = false), true);
   for (const type of ['keydown', 'click']) addEventListener(type, notePress, true);
+  addEventListener('focusout', ({ relatedTarget }) => {
+    // Behind the last element the key leads out of the page, where nothing is lost.
+    if (isTabbing && !relatedTarget) focused = null;
+  });
   addEventListener('focusin', ({ target }) => {
     if (!(target instanceof HTMLElement) || target === focused) return;
     const hiddenPane = focused?.matches(TEXT_FIELD) && focused.closest(HIDDEN);

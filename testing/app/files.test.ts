@@ -48,6 +48,19 @@ test.each([
   await expect.poll(() => read('a.txt')).toBe(saved);
 });
 
+test('Tab leaves the text right after Escape, and indents again once the mouse was pressed there', async () => {
+  await showFolder({ 'a.txt': 'one\ntwo' });
+  await app.click('treeitem', 'a.txt');
+  await app.click('textbox', 'a.txt');
+  await press('Escape');
+  await app.click('textbox', 'a.txt');
+  await press('Tab');
+  await expect.poll(edits).toBe('1 edits');
+  await press('Escape', 'Tab');
+  expect(await app.findAll('textbox', 'a.txt')).not.toMatchObject([{ focused: true }]);
+  expect(await edits()).toBe('1 edits');
+});
+
 test('a field takes text that is dragged there', async () => {
   await showFolder({ 'a.txt': 'end' });
   await app.click('treeitem', 'a.txt');

@@ -233,8 +233,11 @@ const escapeFirst: Extension = [
       },
     ]),
   ),
-  // Whoever comes back indents again.
-  EditorView.domEventObservers({ blur: (_event, view) => view.setTabFocusMode(-1) }),
+  // Whoever comes back, or has pressed the mouse since, indents again.
+  EditorView.domEventObservers({
+    blur: (_event, view) => view.setTabFocusMode(-1),
+    mousedown: (_event, view) => view.setTabFocusMode(-1),
+  }),
 ];
 
 /** A new line after a long one is shown from its beginning, and not only from right before the caret. */

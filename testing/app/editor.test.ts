@@ -396,6 +396,36 @@ test.each([
   expect(prepared).toBe(expected);
 });
 
+// The numbers by which a camera tells how it was held, and the corner where its first pixels belong.
+test.each([
+  [6, '1600x2000 top right'],
+  [8, '1600x2000 bottom left'],
+])('a photo is upright once it is made fit to be sent: %i', async (orientation, expected) => {
+  const prepared = await app.evaluate(async orientation => {
+    const canvas = new OffscreenCanvas(3000, 2400);
+    const context = canvas.getContext('2d')!;
+    context.fillStyle = 'white';
+    context.fillRect(0, 0, 3000, 2400);
+    context.fillStyle = 'black';
+    context.fillRect(0, 0, 1500, 1200);
+    const jpeg = await canvas.convertToBlob({ type: 'image/jpeg' });
+    const entry = [0x12, 1, 3, 0, 1, 0, 0, 0, orientation, 0, 0, 0];
+    const tiff = [0x49, 0x49, 0x2a, 0, 8, 0, 0, 0, 1, 0, ...entry, 0, 0, 0, 0];
+    const exif = new Uint8Array([0xff, 0xe1, 0, 34, 0x45, 0x78, 0x69, 0x66, 0, 0, ...tiff]);
+    const file = new File([jpeg.slice(0, 2), exif, jpeg.slice(2)], 'a.jpg', { type: 'image/jpeg' });
+    const image = new Image();
+    image.src = (await seen.prepareImageAttachment(file)).data;
+    await image.decode();
+    const { naturalWidth: width, naturalHeight: height } = image;
+    const corners = new OffscreenCanvas(2, 2).getContext('2d')!;
+    corners.drawImage(image, 0, 0, 2, 2);
+    const { data } = corners.getImageData(0, 0, 2, 2);
+    const names = ['top left', 'top right', 'bottom left', 'bottom right'];
+    return `${width}x${height} ${names.filter((_name, index) => data[index * 4]! < 128).join()}`;
+  }, orientation);
+  expect(prepared).toBe(expected);
+});
+
 test.each(['png', 'jpeg', 'webp'])('a picture that is cut off is refused: %s', async type => {
   const refusal = await app.evaluate(async type => {
     const canvas = new OffscreenCanvas(300, 200);

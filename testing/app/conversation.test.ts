@@ -322,6 +322,52 @@ test('a half-written change of a sent message waits while another conversation i
   await expect.poll(edited).toBe('Where is the tide? And the wind?');
 });
 
+test('what is being written for an earlier message outlives a summary, and nobody sends it', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour', { 'a.txt': '' });
+  await app.type('textbox', /^Message/, 'Where is @a.txt');
+  await app.waitFor('option', /a\.txt/);
+  await app.press('Enter');
+  await app.press('Enter');
+  await app.waitFor('button', 'Copy reply');
+  const edit = async (text: RegExp) => {
+    await app.evaluate(() =>
+      [...document.querySelectorAll<HTMLElement>('main [aria-label="Edit message"]')].at(-1)!.click(),
+    );
+    await expect.poll(() => app.text('textbox', /^Edit message/)).toMatch(text);
+  };
+  // Nothing is changed there.
+  await edit(/a\.txt/);
+  service.turn(turn => turn.reply('Low.'));
+  await sendMessage(app, 'And the tide?');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Low.');
+  await app.waitFor('button', 'Send message');
+  await edit(/^And the tide\?\s*$/);
+  await app.type('textbox', /^Edit message/, ' Soon?');
+
+  let goOn = () => {};
+  service.turn(async turn => {
+    await new Promise<void>(resolve => (goOn = resolve));
+    const meta = { kind: 'conversation_summary' };
+    const asked = turn.request.messages.filter(({ role }) => role === 'user').slice(-1);
+    turn.event('summary', { text: 'All so far', loading: false, reason: 'auto', model: 'auto' });
+    turn.event('history_replace', { messages: [{ role: 'system', text: 'All so far', meta }, ...asked] });
+    turn.reply('High.');
+  });
+  await sendMessage(app, 'Look');
+  await app.waitFor('button', 'Stop response');
+  await app.type('textbox', /^Message/, 'And the');
+  goOn();
+  await expect.poll(() => draft(app)).toMatch(/^And the\s+And the tide\? Soon\?$/);
+  // Whoever is writing goes on where they were.
+  for (const key of ' wind?') await app.press(key);
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('High.');
+  await app.waitFor('button', 'Send message');
+  await expect.poll(() => draft(app)).toMatch(/^And the wind\?\s+And the tide\? Soon\?$/);
+  expect(service.requests.filter(({ path }) => path === '/api/chat/stream')).toHaveLength(3);
+});
+
 const draft = async (app: RunningApp) => (await app.text('textbox', /^Message/)).trim();
 
 test('a long conversation opens at its end, and fills the view from its first picture on', async () => {

@@ -301,6 +301,8 @@ export type ComposerRestoreRequest = {
   text: string;
   tabs: TabMention[];
   references: MessageReference[];
+  /** It begins with what stands in the composer, and nobody has asked for it. */
+  isAddition?: boolean;
 };
 
 /** Adds to what stands in the composer. */

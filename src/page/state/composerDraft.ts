@@ -179,10 +179,9 @@ export class ComposerDraft {
     const { currentConversation, composerInsertRequests } = this.#app.get();
     if (currentConversation?.id !== sessionId) return;
     const { composerDraftText: draft, composerDraftReferences: references } = currentConversation;
-    const marker = `/${reference.slug}`;
     const before = /\S$/.test(draft) ? `${draft} ` : draft;
-    const placed = { ...reference, occurrence: before.split(marker).length - 1 };
-    this.onDraftChange(`${before}${marker} ${text.trim()}`, [...references, placed], sessionId);
+    const placed = { ...reference, occurrence: countMarkers(before, reference) };
+    this.onDraftChange(`${before}/${reference.slug} ${text.trim()}`, [...references, placed], sessionId);
     const request = { id: crypto.randomUUID(), sessionId, reference, text };
     this.#app.set({ composerInsertRequests: [...composerInsertRequests, request] });
   }
@@ -241,10 +240,27 @@ export class ComposerDraft {
     }
   }
 
-  takeLostEdit(conversation: Conversation, draft: EditDraft) {
-    const { id, model, mode } = conversation;
-    this.#app.queue.pause(id, 'unsentMessage');
-    this.#giveBack(conversation, { ...draft, id: crypto.randomUUID(), model, mode });
+  /** Behind the draft of the shown conversation: nobody has asked to send this as a message of its own. */
+  addToDraft({ id }: Pick<Conversation, 'id'>, added: EditDraft) {
+    const { currentConversation: conversation, composerImages } = this.#app.get();
+    if (conversation?.id !== id) return;
+    const draft = this.#draftOf(conversation, composerImages);
+    if (isSameMessage(draft, added)) return;
+    const before = draft.text.trim() && `${draft.text}\n\n`;
+    const placed = added.references.map(({ occurrence, ...reference }) => ({
+      ...reference,
+      ...(occurrence !== undefined && { occurrence: occurrence + countMarkers(before, reference) }),
+    }));
+    const text = before + added.text;
+    const references = [...draft.references, ...placed];
+    const tabs = added.tabs.reduce(withMention, draft.tabs);
+    const images = withImages(draft.images, added.images);
+    this.#app.set({ composerImages: images });
+    this.#app.changeConversation(id, () => ({ tabs }));
+    this.onDraftChange(text, references, id);
+    const request = restoreRequestFor(id, { text, tabs, references });
+    this.#app.set({ composerRestoreRequest: { ...request, isAddition: true } });
+    this.#save(id, { composerDraftText: text, composerDraftReferences: references, images, tabs });
   }
 
   payloadOf(id: string, { requestId, model = '', mode, ...message }: SentMessage): RestorablePayload {
@@ -261,7 +277,10 @@ export class ComposerDraft {
     const { id } = conversation;
     // Elsewhere it would be a new message, and not take the place of the earlier one.
     if (this.#app.edits.takeUnsent(conversation, payload)) this.#save(id, { unsentMessages: [payload] });
-    else if (!this.#restoreIntoDraft(conversation, payload))
+    else if (payload.replaceFromMessageIndex !== undefined) {
+      this.addToDraft(conversation, payload);
+      this.#save(id, { unsentMessages: [] });
+    } else if (!this.#restoreIntoDraft(conversation, payload))
       this.#save(id, { messageQueue: this.#app.queue.putFirst(conversation, payload), unsentMessages: [] });
   }
 
@@ -329,6 +348,9 @@ export function makeQueuedMessage({
   };
 }
 
+/** How often it stands there, as a chip or typed. */
+const countMarkers = (text: string, { slug }: MessageReference) => text.split(`/${slug}`).length - 1;
+
 function isFree(draft: EditDraft, payload: RestorablePayload) {
   return (
     draft.text.trim() === '' &&
@@ -338,7 +360,7 @@ function isFree(draft: EditDraft, payload: RestorablePayload) {
   );
 }
 
-function isSameMessage(draft: EditDraft, payload: RestorablePayload) {
+function isSameMessage(draft: EditDraft, payload: EditDraft) {
   return (['text', 'images', 'tabs', 'references'] as const).every(name =>
     isSameData(draft[name], payload[name]),
   );

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { openPage, reply, settled, userMessage } from '../../../testing/pageStore.ts';
 import type { AppStore } from './appStore.ts';
 import { openEdit } from './messageEdits.ts';
@@ -10,6 +10,7 @@ const conversation = (id: string) => ({
   lastSubmittedAt: '2026-02-01T00:00:00.000Z',
   messages: [userMessage('one', `${id}1`), reply('1'), userMessage('two', `${id}2`), reply('2')],
 });
+const summary = { role: 'system' as const, text: 'Short.', meta: { kind: 'conversation_summary' } };
 const written = (text: string) => ({ text, images: [], tabs: [], references: [] });
 const rowOf = (id: string, index: number) => `desktop-msg:${id}:${index}:user`;
 
@@ -17,6 +18,8 @@ async function open(app: AppStore, id: string) {
   app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary(id)!);
   await settled();
 }
+
+const draft = (app: AppStore) => app.get().currentConversation?.composerDraftText;
 
 /** As the editor does when another takes its place, or its conversation goes. */
 function write(app: AppStore, messageId: string, text: string) {
@@ -89,7 +92,6 @@ test('what was written for a message never shows at another that has taken its p
 });
 
 test('a change that could not be sent moves with its message, and comes back once a summary has removed that', async () => {
-  const summary = { role: 'system' as const, text: 'Short.', meta: { kind: 'conversation_summary' } };
   const { app, desktop } = await openPage([conversation('a')], {
     startChat: () => {
       throw new Error('Busy.');
@@ -107,22 +109,83 @@ test('a change that could not be sent moves with its message, and comes back onc
   expect(openEdit(restarted.app.get())?.messageId).toBe(rowOf('a', 1));
 
   session.messages = [summary];
+  // Changed further since it was refused.
+  app.edits.keepDraft(rowOf('a', 1), written('due!'));
   await app.runs.summarizeConversation();
-  expect([openEdit(app.get()), app.get().currentConversation?.composerDraftText]).toEqual([undefined, 'due']);
+  expect(openEdit(app.get())).toBeUndefined();
+  await vi.waitFor(() => expect(draft(app)).toBe('due!'));
+  await settled();
+  expect(session.unsentMessages).toEqual([]);
 });
 
-test('what was written for a message that a summary removes goes into the composer, unless nothing was changed', async () => {
-  const summary = { role: 'system' as const, text: 'Short.', meta: { kind: 'conversation_summary' } };
+test('a change whose message a summary removes is sent by nobody but its user', async () => {
   const { app, desktop } = await openPage([conversation('a')]);
-  const leaveFirst = write(app, rowOf('a', 0), 'one');
-  leaveFirst();
-  const leave = write(app, rowOf('a', 2), 'due');
-  const session = desktop.sessions.get('a')!;
-  desktop.requests.summarizeSession = () => session;
-  session.messages = [summary];
-  await app.runs.summarizeConversation();
-  leave();
-  expect(app.get()).toMatchObject({ messageEdits: [], currentConversation: { composerDraftText: 'due' } });
+  const quote = { kind: 'quote' as const, id: 'q', slug: 'quote', label: '', quote: { text: 'Q' } };
+  const picture = { data: 'data:1', mimeType: 'image/png' };
+  const file = { fileName: 'a.ts', fullPath: '/a.ts' };
+  app.edits.start(rowOf('a', 0));
+  app.runs.sendFromComposer('three');
+  app.runs.sendFromComposer('four');
+  app.composer.onDraftChange('/quote five', [{ ...quote, id: 'p', occurrence: 0 }], 'a');
+  app.edits.keepDraft(rowOf('a', 0), {
+    text: '/quote uno @a.ts',
+    images: [picture],
+    tabs: [file],
+    references: [{ ...quote, occurrence: 0 }],
+  });
+  const messages = [summary, userMessage('three', desktop.sent('startChat')[0].turnId)];
+  desktop.push({ type: 'history_replace', sessionId: 'a', messages, reason: 'summary' });
+  await vi.waitFor(() => expect(draft(app)).toBe('/quote five\n\n/quote uno @a.ts'));
+  expect(app.get()).toMatchObject({
+    messageEdits: [],
+    composerImages: [picture],
+    currentConversation: {
+      tabs: [file],
+      composerDraftReferences: [
+        { id: 'p', occurrence: 0 },
+        { id: 'q', occurrence: 1 },
+      ],
+    },
+  });
+
+  const { requestId } = desktop.sent('startChat')[0];
+  const session = Object.assign(desktop.sessions.get('a')!, { messages: [...messages, reply('3')] });
+  desktop.push({ type: 'complete', sessionId: 'a', requestId, session });
+  desktop.push({ type: 'run_stopped', sessionId: 'a', requestId });
+  await settled();
+  expect(desktop.sent('startChat').map(({ text }) => text)).toEqual(['three', 'four']);
+  expect(draft(app)).toContain('uno');
+});
+
+test.each([
+  ['while another conversation is shown', false],
+  ['before the window is loaded anew', true],
+])('a half-written change is not lost when its message goes %s', async (_when, isLoadedAnew) => {
+  const { app, desktop, window } = await openPage([conversation('a'), conversation('b')]);
+  write(app, rowOf('a', 2), 'due')();
+  await settled();
+  if (!isLoadedAnew) await open(app, 'b');
+  const session = Object.assign(desktop.sessions.get('a')!, { messages: [summary] });
+  const page = isLoadedAnew ? (await openPage([session], {}, Object.fromEntries(window.stored))).app : app;
+  if (!isLoadedAnew) await open(app, 'a');
+  await vi.waitFor(() => expect(draft(page)).toBe('due'));
+  expect(page.get().messageEdits).toEqual([]);
+});
+
+test('a half-written change of a message that a changed one before it takes away goes into the composer', async () => {
+  const { app, desktop } = await openPage([conversation('a')]);
+  write(app, rowOf('a', 2), 'due')();
+  app.edits.start(rowOf('a', 0));
+  app.runs.editAndResend(rowOf('a', 0), written('uno'));
+  await settled();
+  desktop.push({
+    type: 'user_message',
+    sessionId: 'a',
+    message: userMessage('uno', 'a1'),
+    messageIndex: 0,
+    replaceFromMessageIndex: 0,
+  });
+  await vi.waitFor(() => expect(draft(app)).toBe('due'));
 });
 
 test('an editor goes with its message, and the messages that are left can be changed', async () => {

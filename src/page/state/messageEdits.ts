@@ -1,18 +1,16 @@
-import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { messageTurnId } from '../rows/historyRows.ts';
 import { historyRowId, userIndexFromRowId } from '../rows/rowIds.ts';
-import type { AskRow, TranscriptRow } from '../rows/types.ts';
 import type { AppShellState, Conversation, MessageEdit } from './appState.ts';
 import type { EditDraft, RestorablePayload } from './conversationRecord.ts';
-import { isSameData } from './isSameData.ts';
 import type { PageState } from './pageState.ts';
 import { isCurrentBusy } from './selectors.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 
 interface Page extends PageState {
   readonly saver: UiStateSaver;
-  readonly composer: { takeLostEdit(conversation: Conversation, draft: EditDraft): void };
+  readonly composer: { addToDraft(conversation: Conversation, draft: EditDraft): void };
 }
 
 export type ChangedMessage = Pick<MessageEdit, 'sessionId' | 'messageId' | 'turnId'>;
@@ -54,8 +52,14 @@ export class MessageEdits {
     this.#app.set({ messageEdits: [...others, { ...message, ...known, isOpen: true }] });
   }
 
-  forget(isForgotten: (edit: MessageEdit) => boolean) {
-    this.#app.set({ messageEdits: this.#app.get().messageEdits.filter(edit => !isForgotten(edit)) });
+  /** Answers those that were forgotten. */
+  forget(isForgotten: (edit: MessageEdit) => boolean): MessageEdit[] {
+    const { messageEdits } = this.#app.get();
+    const forgotten = messageEdits.filter(isForgotten);
+    if (forgotten.length > 0) {
+      this.#app.set({ messageEdits: messageEdits.filter(edit => !forgotten.includes(edit)) });
+    }
+    return forgotten;
   }
 
   /** Its editor is closed, and nothing that was written there is kept. */
@@ -63,21 +67,25 @@ export class MessageEdits {
     const edit = openEdit(this.#app.get());
     if (!edit) return;
     this.forget(other => other === edit);
-    // What a running turn answers is kept in the same place.
-    if (!edit.isUnsent || this.#app.runOf(edit.sessionId)) return;
-    this.#app.saver
-      .saveUiState({ sessionId: edit.sessionId, patch: { unsentMessages: [] } })
-      .catch(error => console.warn('[Desktop] Failed to forget an unsent message:', error));
+    this.#forgetStored(edit);
   };
+
+  #forgetStored({ sessionId, isUnsent }: MessageEdit) {
+    // What a running turn answers is kept in the same place.
+    if (!isUnsent || this.#app.runOf(sessionId)) return;
+    this.#app.saver
+      .saveUiState({ sessionId, patch: { unsentMessages: [] } })
+      .catch(error => console.warn('[Desktop] Failed to forget an unsent message:', error));
+  }
 
   /** The editor goes out of view, and will show this when it comes back. */
   readonly keepDraft = (messageId: string, draft: EditDraft) => {
     const { messageEdits } = this.#app.get();
-    const index = messageEdits.findIndex(edit => edit.messageId === messageId);
-    const edit = messageEdits[index];
+    const edits = messageEdits.filter(edit => edit.messageId === messageId);
+    // Where its message has gone, that of another change may stand in the same place by now.
+    const edit = edits.find(({ isOpen }) => isOpen) ?? edits[0];
     if (!edit) return;
-    this.#app.set({ messageEdits: messageEdits.with(index, { ...edit, draft }) });
-    this.#giveBackSummarized(edit);
+    this.#app.set({ messageEdits: messageEdits.with(messageEdits.indexOf(edit), { ...edit, draft }) });
   };
 
   /** Takes back a change that wasn't sent, and shows it if no other editor is open. False when its message has gone. */
@@ -100,14 +108,19 @@ export class MessageEdits {
     return true;
   }
 
-  /** Whether the user has this change back already. */
+  /** Whether the user has this change back already, even if its message has moved or gone since. */
   hasUnsent(conversation: Conversation, payload: RestorablePayload): boolean {
-    const messageId = historyRowId(conversation.id, placeOf(conversation.messages, payload), 'user');
-    const edit = this.#app.get().messageEdits.find(edit => edit.messageId === messageId);
-    return edit?.isUnsent === true && isFor(conversation, edit);
+    const { id, messages } = conversation;
+    const messageId = historyRowId(id, placeOf(messages, payload), 'user');
+    return this.#app.get().messageEdits.some(edit => {
+      if (!edit.isUnsent || edit.sessionId !== id) return false;
+      return edit.turnId
+        ? edit.turnId === payload.turnId
+        : edit.messageId === messageId && isFor(conversation, edit);
+    });
   }
 
-  /** A summary has moved the messages. */
+  /** Some messages may have moved, and others gone. */
   #follow() {
     const { currentConversation: conversation, messageEdits } = this.#app.get();
     if (!conversation) return;
@@ -118,22 +131,18 @@ export class MessageEdits {
       return index === -1 ? edit : { ...edit, messageId: historyRowId(id, index, 'user') };
     });
     if (moved.some((edit, index) => edit !== messageEdits[index])) this.#app.set({ messageEdits: moved });
-    // The editor of the open one tells what is written there as it goes.
-    for (const edit of moved) if (!edit.isOpen) this.#giveBackSummarized(edit);
+    // An editor that goes with its message tells only then what was written there last.
+    if (moved.some(edit => isLost(conversation, edit))) setTimeout(() => this.#giveBackLost());
   }
 
-  /** What was written for a message that a summary has removed becomes a new one. */
-  #giveBackSummarized({ messageId, turnId, isUnsent }: MessageEdit) {
-    const { currentConversation: conversation, messageEdits } = this.#app.get();
-    const edit = messageEdits.find(edit => edit.messageId === messageId && edit.turnId === turnId);
-    // Unsent ones come back from where the main process keeps them.
-    if (!conversation || !edit?.draft || isUnsent || edit.sessionId !== conversation.id) return;
-    const rows = this.#app.recordOf(conversation.id).committedRows ?? conversation.chat;
-    const ask = findSummarizedAsk(rows, conversation.messages, turnId);
-    if (!ask) return;
-    this.#app.set({ messageEdits: messageEdits.filter(other => other !== edit) });
-    const isChanged = edit.draft.text !== ask.text || !isSameData(edit.draft.images, ask.images ?? []);
-    if (isChanged) this.#app.composer.takeLostEdit(conversation, edit.draft);
+  /** What was written for a message that has gone, for whatever reason, becomes a part of the next one. */
+  #giveBackLost() {
+    const { currentConversation: conversation } = this.#app.get();
+    if (!conversation) return;
+    for (const edit of this.forget(edit => isLost(conversation, edit))) {
+      if (edit.draft) this.#app.composer.addToDraft(conversation, edit.draft);
+      this.#forgetStored(edit);
+    }
   }
 }
 
@@ -146,19 +155,6 @@ function placeOf(
   const known = findTurn(messages, turnId);
   const place = known === -1 && !messageTurnId(messages[index]) ? index : known;
   return isUserMessageAfterSummary(messages, place) ? place : -1;
-}
-
-/** The row of a message that a summary has removed stays, before all rows whose messages are left. Where a change has
- *  removed messages, they had followed those. */
-function findSummarizedAsk(
-  rows: readonly TranscriptRow[],
-  messages: CanonicalMessage[],
-  turnId: string,
-): AskRow | undefined {
-  if (!turnId || !messages.some(isSummaryMessage)) return undefined;
-  const asks = rows.filter((row): row is AskRow => row.type === 'ask');
-  const firstLeft = asks.findIndex(({ turnId: id }) => id && findTurn(messages, id) !== -1);
-  return asks.slice(0, firstLeft === -1 ? undefined : firstLeft).find(ask => ask.turnId === turnId);
 }
 
 const findTurn = (messages: CanonicalMessage[], turnId: string) =>
@@ -176,3 +172,6 @@ function isFor({ id, messages }: Conversation, { messageId, turnId }: ChangedMes
   const message = messages[userIndexFromRowId(messageId, id)];
   return message?.role === 'user' && messageTurnId(message) === turnId;
 }
+
+const isLost = (conversation: Conversation, edit: MessageEdit) =>
+  edit.sessionId === conversation.id && !isFor(conversation, edit);

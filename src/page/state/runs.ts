@@ -407,8 +407,6 @@ export class Runs {
           this.#app.workspaceNameOf(id),
         );
         this.#app.events.takeSession(session, chat);
-        // The message that a change was written for may have gone.
-        this.#app.composer.takeUnsent(this.#app.get().currentConversation!);
       }
       this.#showSummarizing(id, false);
       await this.#app.refreshBootstrap({ keepsError: true });

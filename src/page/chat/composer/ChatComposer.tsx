@@ -4,7 +4,7 @@ import type { ChatMode, ContextUsage } from '../../../protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
-import { hasGoneOn } from '../../kit/lastInput.ts';
+import { hasGoneOn, hasLost } from '../../kit/lastInput.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
@@ -120,9 +120,19 @@ export function ChatComposer(props: ChatComposerProps) {
   );
 
   const reportDraft = () => props.onDraftChange?.(editor.text, editor.references, draftSessionId);
-  const refill = (content: Parameters<typeof fill>[0]) => {
-    fill(content);
+  const refill = (...content: Parameters<typeof fill>) => {
+    fill(...content);
     reportDraft();
+  };
+  /** Whoever is writing goes on where they were. */
+  const extend = (content: Parameters<typeof fill>[0]) => {
+    pending.cancelDeferred();
+    const takesFocus = editor.element === document.activeElement;
+    // What was being written in an editor that has gone comes last.
+    const isWriting = takesFocus && editor.text.trim() !== '' && !hasLost('.edit-message');
+    const caret = isWriting ? editor.caret : null;
+    refill(content, { takesFocus });
+    if (caret !== null) editor.caret = caret;
   };
   const empty = () => {
     refill({ text: '' });
@@ -197,10 +207,14 @@ export function ChatComposer(props: ChatComposerProps) {
     sessionId === undefined || sessionId === (draftSessionId ?? '');
   useEffect(() => {
     if (!restoreRequest?.id || !isForThis(restoreRequest)) return;
-    const { id, text, tabs: mentions, references } = restoreRequest;
-    pending.reset();
-    refill({ text, mentions, references });
-    setError('');
+    const { id, text, tabs: mentions, references, isAddition } = restoreRequest;
+    if (isAddition) {
+      extend({ text, mentions, references });
+    } else {
+      pending.reset();
+      refill({ text, mentions, references });
+      setError('');
+    }
     props.onComposerRestoreHandled?.(id);
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [restoreRequest?.id, draftSessionId]);

@@ -30,7 +30,8 @@ interface EditMessageComposerProps {
   maxImages?: number;
   onSave(message: EditDraft): void;
   onCancel(): void;
-  /** What is written so far; also when it goes out of view, as it does after the two above, or with its conversation. */
+  /** What is written so far, once there is a change; also when it goes out of view, as it does after the two above, or with
+   *  its conversation. */
   onDraft?(message: EditDraft): void;
 }
 
@@ -55,6 +56,7 @@ export function EditMessageComposer({
   const { commands, skills } = slashCatalog ?? NOTHING;
   const [images, setImages] = useState(initialImages);
   const reporting = useRef<ReturnType<typeof setTimeout>>(undefined);
+  const isChanged = useRef(false);
 
   const message = useMessageEditor({
     sessionId: null,
@@ -99,10 +101,13 @@ export function EditMessageComposer({
     onDraft?.({ text, images, tabs, references });
   });
   const reportSoon = () => {
+    isChanged.current = true;
     reporting.current ??= setTimeout(() => reportDraft.current(), REPORT_DELAY_MS);
   };
   useLayoutEffect(() => {
-    const onLeaving = () => reportDraft.current();
+    const onLeaving = () => {
+      if (isChanged.current) reportDraft.current();
+    };
     addEventListener('pagehide', onLeaving);
     return () => {
       removeEventListener('pagehide', onLeaving);

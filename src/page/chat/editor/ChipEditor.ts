@@ -101,6 +101,11 @@ export class ChipEditor {
     return this.#selection()?.caret ?? null;
   }
 
+  set caret(offset: number) {
+    this.#select(offset);
+    this.#showCaret();
+  }
+
   get selectedText(): string {
     const selection = this.#selection();
     return selection ? this.text.slice(selection.start, selection.end) : '';

@@ -254,6 +254,27 @@ test('a half-written change waits while another question is being changed', asyn
   expect([openEdit()?.messageId, openEdit()?.draft]).toEqual([one, undefined]);
 });
 
+test('what was being written for a question that an earlier one takes away goes into the composer', async () => {
+  const turn = (text: string): SideTurnView['transcript'] => [
+    { role: 'user', text, localMeta: { turnId: text } },
+    { role: 'assistant', text: 'Well' },
+  ];
+  const { sideChat, main, app } = await shownSideChat({
+    ...idle,
+    messages: [...idle.messages, ...idle.messages],
+    transcript: [...turn('One'), ...turn('Two')],
+  });
+  const [one, two] = sideChat.get().committedRows.flatMap(({ type, id }) => (type === 'ask' ? id! : []));
+  sideChat.startEdit(two!);
+  app.edits.keepDraft(two!, { text: 'Half', images: [], tabs: [], references: [] });
+  sideChat.startEdit(one!);
+  sideChat.saveEdit(one!, { text: 'New', images: [], tabs: [], references: [] });
+  main.view = { ...idle, transcript: turn('New') };
+  main.answer();
+  await vi.waitFor(() => expect(sideChat.draft.text).toBe('Half'));
+  expect(app.get().messageEdits).toEqual([]);
+});
+
 test.each([
   ['was refused comes back with them', 'before', 1],
   ['has arrived is not offered again', 'after', undefined],

@@ -236,6 +236,11 @@ export class SideChat extends Store<SideChatState> {
     if (view.running) return this.#showView(view, continueTurn(NO_TURN, events, workspaceName));
     this.#asked = null;
     this.#showView(view, NO_TURN);
+    // A question that was asked anew takes the later ones away, but not what was being written for them.
+    const lost = this.#services.edits.forget(edit => edit.sessionId === this.key && !this.#isThere(edit));
+    for (const { draft, turnId } of lost) {
+      if (draft) this.#unsent.push({ question: draft, previousTurn: { id: turnId } });
+    }
     if (this.#unsent.length === 0) return;
     // The same words may stand there from before.
     const isThere = ({ question, previousTurn }: UnsentQuestion) =>

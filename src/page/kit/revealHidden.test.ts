@@ -10,8 +10,8 @@ const shown = (parts: TextPart[]) =>
 test.each([
   ['npm test\n\tnpm run "größe 🎉"\n\nls', 'npm test\n\tnpm run "größe 🎉"\n\nls'],
   [
-    'sh ./build\uFE00.sh 👩\u200D💻 ❤\uFE0F\u{E0100}',
-    'sh ./build[U+FE00].sh 👩[U+200D]💻 ❤[U+FE0F][U+E0100]',
+    'sh ./build\uFE00.sh\uFFFC 👩\u200D💻 ❤\uFE0F\u{E0100}',
+    'sh ./build[U+FE00].sh[U+FFFC] 👩[U+200D]💻 ❤[U+FE0F][U+E0100]',
   ],
   [`npm test${'\n \t'.repeat(39)}\ntouch x`, 'npm test\n[39 blank lines]\ntouch x'],
   ['ls \u202Egpj.sh\u2066', 'ls [U+202E]gpj.sh[U+2066]'],
@@ -26,7 +26,7 @@ test.each([
 
 test.each([
   ['invoice\u202Egpj.sh', 'invoice[U+202E]gpj.sh'],
-  ['a\nb\u200B\u200B.ts', 'a[U+000A]b[U+200B × 2].ts'],
+  ['a\nb\u200B\u200B.ts\uFFFC', 'a[U+000A]b[U+200B × 2].ts[U+FFFC]'],
   ['Bildschirmfoto um 10.00\u202FPM 👩‍💻 אבג.png', 'Bildschirmfoto um 10.00\u202FPM 👩‍💻 אבג.png'],
 ])('a name shows the signs that mislead, and no others: %j', (name, expected) => {
   expect(shown(revealSigns(name))).toBe(expected);

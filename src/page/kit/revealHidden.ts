@@ -12,13 +12,13 @@ const BLANK_LINES = /\n(?:[ \t]*\n){2,}/;
  * Control characters, signs that turn the direction of a text, blanks of other kinds, and all that has no shape of its own,
  * also what joins and colours an emoji: two files could differ in nothing else.
  */
-const HIDDEN = /[^\P{C}\n\t]|[^\S \n\t]|[\p{Default_Ignorable_Code_Point}\u2800]/u;
+const HIDDEN = /[^\P{C}\n\t]|[^\S \n\t]|[\p{Default_Ignorable_Code_Point}\u2800\uFFFC]/u;
 /** Letters that would draw what stands around them to their other side. */
 export const RIGHT_TO_LEFT =
   /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]+/u;
 /** Hidden signs that no name needs. Others are common: macOS puts a narrow blank into the names of screenshots, and words of
  *  some languages have a joiner. */
-const MISLEADING = /([\p{Cc}\p{Bidi_Control}\u00AD\u200B\u2028\u2029\u2060-\u2064\uFEFF])\1*/gu;
+const MISLEADING = /([\p{Cc}\p{Bidi_Control}\u00AD\u200B\u2028\u2029\u2060-\u2064\uFEFF\uFFFC])\1*/gu;
 /** The browser takes seconds for tens of thousands. */
 const MOST_PARTS = 500;
 const PARTS = new RegExp(`(${BLANK_LINES.source})|(${HIDDEN.source})\\2*|(${RIGHT_TO_LEFT.source})`, 'gu');

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process';
 import { link, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
@@ -278,6 +278,15 @@ test('the model changes neither what decides about questions nor the data of the
       success: true,
     });
   }
+});
+
+test('what macOS starts as the user signs in is not changed either', async () => {
+  const { home, write } = await projectForTest();
+  const agent = { file_path: join(home, 'Library/LaunchAgents/a.plist'), contents: 'x' };
+  const { platform } = process;
+  onTestFinished(() => void Object.defineProperty(process, 'platform', { value: platform }));
+  Object.defineProperty(process, 'platform', { value: 'darwin' });
+  await expect(write(agent)).rejects.toThrow('Refusing to change');
 });
 
 test('no links of a repository lead the agent to files that programs start from', async () => {

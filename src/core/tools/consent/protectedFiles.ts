@@ -22,6 +22,12 @@ const OPEN_FOLDERS = [
 ];
 const SETTINGS_FILES = ['settings.json', 'mcp.json'];
 
+/** In the home folder: where these systems and their shells keep what they start, without a dot before the name. */
+const FOLDERS_OF_SYSTEM: Partial<Record<NodeJS.Platform, string[]>> = {
+  darwin: ['Library'],
+  win32: ['AppData/Roaming', 'Documents/PowerShell', 'Documents/WindowsPowerShell'],
+};
+
 let windowDataFolders: string[] = [];
 
 /** Where the window's browser keeps its profile, which decides what else runs in the window. */
@@ -110,6 +116,7 @@ async function isHiddenInHome(path: string, target: string, workspaceRoot: strin
     [
       ...links.flat().filter(link => isHidden(home!, link)),
       ...[XDG_CONFIG_HOME, XDG_DATA_HOME, XDG_RUNTIME_DIR].filter(isFilledText),
+      ...(FOLDERS_OF_SYSTEM[process.platform] ?? []).map(name => join(home!, name)),
     ],
     target,
   );

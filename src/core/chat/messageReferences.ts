@@ -10,6 +10,7 @@ import {
   TOO_MANY_SKILLS,
 } from '../../protocol/referenceLimits.ts';
 import { normalizeCommandSlug, occurrenceOf, beginsWithReference } from '../../protocol/referenceMarkers.ts';
+import { findSkillId } from '../../protocol/skillIds.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { PromptLibraries, ReferenceResolution, ResolvedCommand, ResolvedSkill } from './chatHost.ts';
@@ -107,7 +108,7 @@ async function resolveSkillReferences(
   const skills: ResolvedSkill[] = [];
   let totalBytes = 0;
   for (const { id, slug, label } of attached) {
-    const skill = skillById.get(id);
+    const skill = skillById.get(findSkillId([...skillById.keys()], id) ?? '');
     if (!skill) return refusal(`"${label}" is no longer available. Remove it and send again.`);
     const { name, source, scope, path } = skill;
     const bytes = await readFile(path).catch(() => undefined);

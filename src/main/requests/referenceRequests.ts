@@ -4,6 +4,7 @@ import { rebindSkillReferences } from '../../core/chat/skillRebinding.ts';
 import { readMcpImagePreview } from '../../core/mcp/imagePreview.ts';
 import { toWorkspaceRelativePath } from '../../core/tools/toolPaths.ts';
 import type { Platform } from '../../platform/platform.ts';
+import { findSkillId } from '../../protocol/skillIds.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import type { Services } from '../services.ts';
 import type { Requests } from './requests.ts';
@@ -63,7 +64,12 @@ async function findSource(
     return (await libraries.listScopedCommands(workspaceRoot)).find(command => command.slug === slug)?.path;
   }
   if (kind === 'skill') {
-    return (await libraries.listManualSkills(workspaceRoot)).find(skill => skill.id === id)?.path;
+    const skills = await libraries.listManualSkills(workspaceRoot);
+    const present = findSkillId(
+      skills.map(skill => skill.id),
+      String(id),
+    );
+    return skills.find(skill => skill.id === present)?.path;
   }
   return undefined;
 }

@@ -1,4 +1,5 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
+import { findSkillId } from '../../../protocol/skillIds.ts';
 import { isBusyOutside } from '../../kit/lastInput.ts';
 import {
   chipText,
@@ -231,7 +232,9 @@ export class ChipEditor {
       const { referenceKind, referenceSlug = '', skillId = '', referenceLabel = '' } = chip.dataset;
       if (referenceKind !== 'command' && referenceKind !== 'skill') continue;
       const isSkill = referenceKind === 'skill';
-      const available = isSkill ? skillIds?.includes(skillId) : commandSlugs?.includes(referenceSlug);
+      const available = isSkill
+        ? skillIds && findSkillId(skillIds, skillId) !== undefined
+        : commandSlugs?.includes(referenceSlug);
       chip.classList.toggle('is-unavailable', available === false);
       if (available === false) labels.add(isSkill ? referenceLabel : `/${referenceSlug}`);
     }

@@ -11,7 +11,7 @@ import {
 } from '../../protocol/git.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
-import { filtersOf } from './filteredFiles.ts';
+import { tryFilters } from './filteredFiles.ts';
 import { getGitChanges } from './gitChanges.ts';
 import {
   findSubmodules,
@@ -92,7 +92,9 @@ async function discard(
   const records = (await IndexRecords.ofTree(root)).only(inIndex);
   const isNew = (path: string) => records.isInTree(toGitPath(path)) === false;
   const existing = [...restored].filter(path => !isNew(path));
-  await checkFilters(root, existing.map(toGitPath), new Set([...keepingIndex].map(toGitPath)));
+  const inIndexOnly = new Set([...keepingIndex].map(toGitPath));
+  const versionOf = (path: string) => `${inIndexOnly.has(path) ? '' : 'HEAD'}:${path}`;
+  throwIfFailed(await tryFilters(root, existing.map(toGitPath), versionOf), FAILURE);
   await records.putIntoIndex(FAILURE);
   for (const [path, present] of renamed)
     await rename(resolveWorkspacePath(workspaceRoot, present), resolveWorkspacePath(workspaceRoot, path));
@@ -146,27 +148,6 @@ async function checkNothingElseEnds(
     `Nothing was discarded: the ${ending} under way has to end with it, and “${other.slice(3)}” has changes, too. ` +
       'Discard or commit them first.',
   );
-}
-
-/**
- * Git deletes a file before its filter makes the new one. That can fail, as for large files that lie on a computer which
- * can't be reached.
- */
-async function checkFilters(root: string, gitPaths: string[], keepingIndex: Set<string>) {
-  if (gitPaths.length === 0) return;
-  const filtered = [...(await filtersOf(root, gitPaths)).keys()];
-  if (filtered.length === 0) return;
-  const lines = (texts: string[]) => Buffer.from(texts.map(text => `${text}\n`).join(''));
-  const versions = filtered.map(path => `${keepingIndex.has(path) ? '' : 'HEAD'}:${path}`);
-  const found = await runGit(root, ['cat-file', '--batch-check=%(objectname)'], 'look', {
-    input: lines(versions),
-  });
-  const ids = found.stdout.split('\n');
-  // One process for all of them. What it writes is of no interest.
-  const made = await runGit(root, ['cat-file', '--batch', '--filters'], 'change', {
-    input: lines(filtered.map((path, index) => `${ids[index]} ${path}`)),
-  });
-  throwIfFailed(made, FAILURE);
 }
 
 /** Makes the files what the index holds. */

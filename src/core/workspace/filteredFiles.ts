@@ -4,6 +4,7 @@ import { join, sep } from 'node:path';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { listOfPaths } from './gitIndex.ts';
 import { runGit, throwIfFailed, type GitRunResult } from './runGit.ts';
+import { isSparse } from './sparseCheckout.ts';
 
 const FAILURE = 'Git can’t tell what its filters do.';
 /** For large files and for secret ones: these give back every byte that they were given. */
@@ -18,6 +19,41 @@ export async function filtersOf(root: string, gitPaths: string[]): Promise<Map<s
     .map(([, path, filter]) => [path!, filter!] as const)
     .filter(([, filter]) => filter !== 'unspecified' && filter !== 'unset');
   return new Map(found);
+}
+
+/**
+ * Git deletes a file before its filter makes the new one. That can fail, as for large files that lie on a computer which
+ * can't be reached. Then this fails first, while all files are there. `versionOf` names what git has of a path.
+ */
+export async function tryFilters(
+  root: string,
+  gitPaths: string[],
+  versionOf: (path: string) => string,
+  signal?: AbortSignal,
+): Promise<GitRunResult> {
+  const filtered = gitPaths.length > 0 ? [...(await filtersOf(root, gitPaths)).keys()] : [];
+  if (filtered.length === 0) return { stdout: '', stderr: '', code: 0, missing: false };
+  const lines = (texts: string[]) => Buffer.from(texts.map(text => `${text}\n`).join(''));
+  const found = await runGit(root, ['cat-file', '--batch-check=%(objectname)'], 'look', {
+    input: lines(filtered.map(versionOf)),
+  });
+  const ids = found.stdout.split('\n');
+  // One process for all of them. What it writes is of no interest.
+  return runGit(root, ['cat-file', '--batch', '--filters'], 'change', {
+    input: lines(filtered.map((path, index) => `${ids[index]} ${path}`)),
+    signal,
+  });
+}
+
+/** The same for all files that would come with a commit. In a sparse checkout nobody knows which these are. */
+export async function tryFiltersOf(
+  root: string,
+  commit: string,
+  signal?: AbortSignal,
+): Promise<GitRunResult> {
+  const args = ['diff-tree', '-r', '--no-renames', '--diff-filter=AMT', '--name-only', '-z', 'HEAD', commit];
+  const { stdout } = (await isSparse(root)) ? { stdout: '' } : await runGit(root, args);
+  return tryFilters(root, stdout.split('\0').filter(Boolean), path => `${commit}:${path}`, signal);
 }
 
 /**

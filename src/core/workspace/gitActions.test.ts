@@ -216,10 +216,31 @@ test.each([
   expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true, changes: { entries: [] } });
 });
 
-test('what is unstaged outside of a sparse checkout doesn’t count as deleted', async () => {
+test('what is unstaged outside of a sparse checkout is there, and doesn’t count as deleted', async () => {
   const { root, sh } = await repositoryWith({ 'in/a': '1\n', 'out/b': '1\n' });
+  sh('echo mine | tee out/b > out/new; git add .; git sparse-checkout set in; [ ! -e out ]');
+  expect((await updateGitIndex(root, 'unstage', ['out/b', 'out/new'])).entries).toMatchObject([
+    { relativePath: 'out/b', status: 'Modified', staged: false },
+    { relativePath: 'out/new', status: 'Untracked' },
+  ]);
+  expect(sh('cat out/b out/new')).toBe('mine\nmine\n');
+});
+
+test('nothing comes as long as a filter can’t make its files', async () => {
+  const { root, sh } = await repositoryWith({
+    a: '1\n',
+    gone: '1\n',
+    '.gitattributes': '*.big filter=far\n',
+  });
   sh(`
-    git switch -qc theirs; echo 2 > out/b; git commit -qam Theirs; git switch -q main
-    git sparse-checkout set in; git merge -q --no-commit --no-ff theirs`);
-  expect((await updateGitIndex(root, 'unstage', ['out/b'])).entries).toEqual([]);
+    git switch -qc theirs; echo 2 > a; echo 2 > x.big; rm gone; git add .; git commit -qm Theirs
+    git switch -q main; git branch -qu theirs
+    git config filter.far.smudge false; git config filter.far.required true`);
+  await expect(switchGitBranch(root, 'theirs')).rejects.toThrow('filter');
+  const { error, changes } = await syncGitBranch(root, 'pull');
+  expect(error).toContain('filter');
+  expect(changes).toMatchObject({ currentBranch: 'main', entries: [] });
+  sh('git config filter.far.smudge cat');
+  expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true });
+  expect(sh('cat a x.big')).toBe('2\n2\n');
 });

@@ -11,6 +11,7 @@ import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
+import { tryFiltersOf } from './filteredFiles.ts';
 import { BRANCH_NAME, findOperation, getGitChanges } from './gitChanges.ts';
 import {
   findRepositoryRoot,
@@ -25,6 +26,7 @@ import {
   findStagedRenames,
   findSubmodules,
   findSubmodulesToKeep,
+  findUnwatched,
   IndexRecords,
   listOfChangedPaths,
   listOfPaths,
@@ -41,6 +43,8 @@ import {
 import { findInTheWay, isSparse } from './sparseCheckout.ts';
 import { NO_PASSWORD } from './syncingGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
+
+const UNSTAGE_FAILURE = 'Failed to unstage the selected files.';
 
 export async function initializeGitRepository(workspaceRoot: string): Promise<GitChangesSnapshot> {
   const result = await runGit(resolveWorkspacePath(workspaceRoot, '.'), ['init', '--quiet'], 'change');
@@ -75,6 +79,7 @@ export async function switchGitBranch(
   const result = await inFileOrder(root, async () => {
     const obstacle = await findInTheWay(root, `refs/heads/${branch}`);
     if (obstacle) throw new Error(obstacle);
+    throwIfFailed(await tryFiltersOf(root, `refs/heads/${branch}`), `Failed to switch to ${branch}.`);
     // Ignored files don't count as changes, but a local one must not give way to one of the branch.
     return runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch], 'change');
   });
@@ -118,7 +123,21 @@ async function unstage(root: string, paths: string[]) {
     const oldPaths = await findStagedRenames(root);
     chosen = chosen.flatMap(path => [path, oldPaths.get(path) ?? []].flat());
   }
-  await staged.only(chosen).putIntoIndex('Failed to unstage the selected files.');
+  await checkOutHidden(root, chosen);
+  await staged.only(chosen).putIntoIndex(UNSTAGE_FAILURE);
+}
+
+/** Of what a sparse checkout leaves out, the index may hold the only copy. */
+async function checkOutHidden(root: string, paths: string[]) {
+  const unwatched = await findUnwatched(root);
+  const hidden = paths.filter(path => unwatched.has(path));
+  const areThere = await someAtOnce(hidden, path => isThere(root, path));
+  const missing = hidden.filter((_, index) => !areThere[index]);
+  if (missing.length === 0) return;
+  const input = await listOfChangedPaths(root, missing);
+  for (const args of [['update-index', '--no-skip-worktree'], ['checkout-index']]) {
+    throwIfFailed(await runGit(root, [...args, '-z', '--stdin'], 'change', { input }), UNSTAGE_FAILURE);
+  }
 }
 
 async function stage(root: string, paths: string[]): Promise<GitRunResult> {
@@ -314,6 +333,8 @@ async function fastForward(root: string, signal?: AbortSignal): Promise<GitRunRe
   const isBehind = (await runGit(root, ['merge-base', '--is-ancestor', 'HEAD', target])).code === 0;
   const obstacle = isBehind && (await findInTheWay(root, target));
   if (obstacle) return { stdout: '', stderr: obstacle, code: 1, missing: false };
+  const tried = isBehind && (await tryFiltersOf(root, target, signal));
+  if (tried && (tried.code !== 0 || signal?.aborted)) return { ...tried, code: 1 };
   const isThere = async () => (await readHead(root)) === target;
   const hook = new AbortController();
   let hasEnded = false;

@@ -113,7 +113,8 @@ function lastOptionOf(word: string, known: Options): { option: Option; value?: s
 const harmlessGitOptions = new Set(
   `
   abbrev abbrev-commit after ahead-behind all all-match ancestry-path anchored author author-date-order base
-  basic-regexp before binary boundary branch branches break-rewrites cached cc check cherry cherry-mark cherry-pick children color
+  basic-regexp before binary boundary branch branches break-rewrites cached cc check cherry cherry-mark cherry-pick children
+  clear-decorations color
   color-moved color-moved-ws color-words column combined-all-paths committer compact-summary cumulative date date-order
   decorate decorate-refs decorate-refs-exclude default-prefix dense diff-algorithm diff-filter dirstat
   dirstat-by-file do-walk dst-prefix encoding exclude exclude-first-parent-only exit-code expand-tabs extended-regexp

@@ -9,27 +9,34 @@ export async function appForTest(options?: LaunchOptions): Promise<RunningApp> {
   return app;
 }
 
+type SharedOptions = Pick<LaunchOptions, 'backendUrl' | 'program'>;
+
 /** What a test has left for the next one of its file. */
-let free: { app: RunningApp; backendUrl: string | undefined } | undefined;
+let free: ({ app: RunningApp } & SharedOptions) | undefined;
 afterAll(() => free?.app.close());
 
 /** The application as after a first start, which tests of a file share. Projects and conversations are gone for the next
- *  test; one that changes more, such as settings, or fails, costs that a new start. */
-export async function sharedApp({ backendUrl }: { backendUrl?: string } = {}): Promise<RunningApp> {
+ *  test; one that changes more, such as settings, or fails, costs that a new start. Another program has nothing to be
+ *  cleared: its page must keep nothing. */
+export async function sharedApp({ backendUrl, program }: SharedOptions = {}): Promise<RunningApp> {
   const last = free;
   free = undefined;
-  const suits = last?.backendUrl === backendUrl;
+  const suits = last?.backendUrl === backendUrl && last?.program === program;
   if (!suits) await last?.app.close();
-  const app = last && suits ? await last.app.again() : await launchApp({ backendUrl });
+  const app = last && suits ? await renewed(last) : await launchApp({ backendUrl, program });
   if (backendUrl) expectServiceAt(backendUrl);
   onTestFinished(async ({ task }) => {
     let isFree = false;
     try {
-      isFree = task.result?.state === 'pass' && !free && !app.hasEnded && (await app.clear());
+      const isReusable = task.result?.state === 'pass' && !free && !app.hasEnded;
+      isFree = isReusable && (program !== undefined || (await app.clear()));
     } finally {
-      if (isFree) free = { app, backendUrl };
+      if (isFree) free = { app, backendUrl, program };
       else await app.close();
     }
   });
   return app;
 }
+
+const renewed = ({ app, program }: NonNullable<typeof free>) =>
+  program === undefined ? app.again() : app.withNewPage();

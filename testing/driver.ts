@@ -166,10 +166,8 @@ export class RunningApp extends Surface {
 
   /** Ends and deletes all projects and conversations. False when more was changed, which only a new start has as it was. */
   async clear(): Promise<boolean> {
-    // While a page of the built-in browser still loads, the application's own may refuse to be loaded anew.
-    const hasGuests = await this.evaluate(() => document.querySelector('orvanteel-guest') !== null);
     await deleteProjects(this, this.home);
-    return !hasGuests && (await isLikeNew(this.home));
+    return isLikeNew(this.home);
   }
 
   /** Once it is cleared: the same application as after a first start. This object is of no use any more. */
@@ -182,10 +180,9 @@ export class RunningApp extends Surface {
     return app;
   }
 
-  /** The same of a program whose page keeps nothing: it is loaded anew, without the pages that it had opened. */
+  /** The same of a program whose page keeps nothing. */
   async withNewPage(): Promise<RunningApp> {
     const app = await this.#attachAnew();
-    await app.evaluate(() => document.querySelectorAll('orvanteel-guest').forEach(guest => guest.remove()));
     await app.reload();
     return app;
   }
@@ -193,7 +190,10 @@ export class RunningApp extends Surface {
   async #attachAnew() {
     await this.#process.forget();
     const session = await this.#process.attach(await this.#process.pageTargetId);
-    return new RunningApp(this.#process, session, { keepHome: this.#keepHome });
+    const app = new RunningApp(this.#process, session, { keepHome: this.#keepHome });
+    // While a page of the built-in browser still loads, the application's own may refuse to be loaded anew.
+    await app.evaluate(() => document.querySelectorAll('orvanteel-guest').forEach(guest => guest.remove()));
+    return app;
   }
 
   /** Nobody takes what it prints any more, as after its terminal was closed. */

@@ -3,7 +3,7 @@ import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
 import { GALLERY, type RunningApp, type Surface } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { startHttpsServer } from '../httpsServer.ts';
@@ -55,8 +55,19 @@ const shownAddress = (app: RunningApp) => app.waitFor('textbox', 'Address').then
 const isReady = (app: RunningApp) =>
   expect.poll(() => app.findAll('button', 'Reload')).not.toMatchObject([{ disabled: true }]);
 
+/** An empty one, beside the chat of a project. */
+async function openTab(options?: { backendUrl: string }) {
+  const app = await sharedApp(options);
+  await app.resize(1400, 900);
+  await openProject(app, 'harbour');
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Browser');
+  return app;
+}
+
 async function openGallery(conversation: string) {
-  const app = await appForTest({ program: GALLERY });
+  const app = await sharedApp({ program: GALLERY });
   // The page gets 960 by 700 of it.
   await app.resize(960, 830);
   await app.evaluate(name => void (location.hash = `browser/${name}`), conversation);
@@ -65,12 +76,7 @@ async function openGallery(conversation: string) {
 
 test('a web page beside the chat: its elements and its picture go into the message', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
-  await app.resize(1400, 900);
-  await openProject(app, 'harbour');
-  await app.click('button', 'Show right panel');
-  await app.click('button', 'New tab');
-  await app.click('menuitem', 'Browser');
+  const app = await openTab({ backendUrl: service.url });
   // An address can be typed at once.
   await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Address');
   await go(app, `${address}/start`);
@@ -142,11 +148,7 @@ test('a web page beside the chat: its elements and its picture go into the messa
 });
 
 test('the application ends once a file that is being downloaded is whole', async () => {
-  const app = await appForTest();
-  await openProject(app, 'harbour');
-  await app.click('button', 'Show right panel');
-  await app.click('button', 'New tab');
-  await app.click('menuitem', 'Browser');
+  const app = await openTab();
   await go(app, `${address}/long`);
   await expect.poll(() => app.outline()).toContain('Downloading long');
   process.kill(app.pid, 'SIGTERM');

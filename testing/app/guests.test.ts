@@ -2,10 +2,10 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { GuestElement } from '../../src/protocol/guestElement.ts';
-import { appForTest } from '../appForTest.ts';
-import { launchApp, type RunningApp, type Surface } from '../driver.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
+import type { RunningApp, Surface } from '../driver.ts';
 import { freePort, startSite, type Site } from '../site.ts';
 import { buildTestProgram } from './windowLayer/build.ts';
 
@@ -112,19 +112,8 @@ beforeAll(async () => {
 });
 afterAll(() => site.stop());
 
-/** What a test has left for the next one. */
-let free: RunningApp | undefined;
-afterAll(() => free?.close());
-
-/** The tests share a start, as long as none fails or ends it. */
 async function openProgram(): Promise<RunningApp> {
-  const last = free;
-  free = undefined;
-  const app = last ? await last.withNewPage() : await launchApp({ program: program.program });
-  onTestFinished(async ({ task }) => {
-    if (task.result?.state === 'pass' && !app.hasEnded) free = app;
-    else await app.close();
-  });
+  const app = await sharedApp({ program: program.program });
   // What was heard of the pages before.
   await app.evaluate(() => orvanteelDesktop.invoke('events'));
   requests.length = 0;

@@ -51,7 +51,8 @@ export interface GuestElementEvents {
   dialog: PageDialog | null;
   /** A file that the page has the browser save. One that nobody asked for here is refused. */
   download: PageDownload;
-  /** Another page has opened it for a file, or for another program: there is nothing to show. That page tells of the file. */
+  /** Another page has opened it, and one of the two has closed it; or it was only for a file, of which that page tells, or
+   *  for another program. There is nothing to show. */
   needless: void;
   found: { activeMatchOrdinal?: number; matches?: number };
   /** Code -3 stands for an aborted load. The description is the browser's name for it, as "ERR_CONNECTION_REFUSED". */

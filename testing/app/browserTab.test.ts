@@ -147,6 +147,45 @@ test('a web page beside the chat: its elements and its picture go into the messa
   expect(await app.findAll('group', /^Element a/)).toHaveLength(3);
 });
 
+test('a page that another one has opened can be closed by either, and leads back to that one', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  const back = async () => {
+    await expect.poll(() => app.findAll('tab', /^(Page|Browser|127|about)/)).toHaveLength(1);
+    await app.waitFor('tab', /^Page \/start/);
+    expect(await app.findAll('tab', /^Page \/start/)).toMatchObject([{ selected: true }]);
+  };
+  for (const opens of [
+    `open('/opened')`,
+    `document.links[1].click()`,
+    `(globalThis.opened = open('')).location = '/opened'`,
+  ]) {
+    await page.evaluate(`void (${opens})`);
+    await app.waitFor('tab', /^Page \/opened/);
+    const opened = await app.guest(1);
+    await opened.click('link', 'next');
+    await app.waitFor('tab', /^Page \/next/);
+    // As after a sign-in.
+    await opened.evaluate('close()').catch(() => {});
+    await back();
+  }
+  // Of this one, too, no tab may be left when the next has gone: so pages find out whether they may open any.
+  await page.evaluate(`void open('').close()`);
+  await page.evaluate(
+    `void ((globalThis.opened = open('')).location = 'http://localhost:${site.port}/opened')`,
+  );
+  await app.waitFor('tab', /^Page \/opened/);
+  await page.evaluate('opened.close()');
+  await back();
+
+  // Nobody has opened this one but its user.
+  await page.evaluate('close()');
+  await page.click('link', 'next');
+  await app.waitFor('tab', /^Page \/next/);
+});
+
 test('the application ends once a file that is being downloaded is whole', async () => {
   const app = await openTab();
   await go(app, `${address}/long`);

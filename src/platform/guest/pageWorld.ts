@@ -1,6 +1,6 @@
 import { isBrowserKey } from '../keys.ts';
 import { listenFirst } from './lastingListeners.ts';
-import { CREDENTIAL_ASKED, CREDENTIAL_DECLINED, KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
+import { CLOSE_ASKED, CREDENTIAL_ASKED, CREDENTIAL_DECLINED, KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
 
 const { apply } = Reflect;
 const dispatch = EventTarget.prototype.dispatchEvent;
@@ -17,6 +17,13 @@ export function changePageWorld() {
       if (address === 'about:blank') return apply(open, self, [url, name, ...more]);
       apply(dispatch, window, [new CustomEvent(WINDOW_ASKED, { detail: address })]);
       return null;
+    },
+  });
+  // The browser would refuse it to most pages that we have opened for others, and end the scripts of some that stay.
+  window.close = new Proxy(window.close, {
+    apply(close, self, more) {
+      if (self !== undefined && self !== window) return apply(close, self, more);
+      apply(dispatch, window, [new Event(CLOSE_ASKED)]);
     },
   });
   // The browser refuses them in here. Pages that don't find them open and save files in the way that works everywhere.

@@ -3,7 +3,7 @@ import { LONGEST_ADDRESS, type GuestMessage, type UserInput } from '../guests/gu
 import type { KeyInput } from '../../protocol/guestPage.ts';
 import { isBrowserKey, isModifier } from '../keys.ts';
 import { listenFirst } from './lastingListeners.ts';
-import { CREDENTIAL_ASKED, KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
+import { CLOSE_ASKED, CREDENTIAL_ASKED, KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
 
 /** A page may ask for windows without end; the application opens far fewer than this. */
 const MOST_WINDOWS_PER_SECOND = 20;
@@ -62,6 +62,14 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       tell({ kind: 'window', url });
   };
 
+  /** Frames within the page can't close it. */
+  let asksToClose = window !== top;
+  const onCloseAsked = () => {
+    if (asksToClose) return;
+    asksToClose = true;
+    tell({ kind: 'close' });
+  };
+
   /** Only once for each press: a page may say so without end. */
   const onCredentialAsked = ({ detail }: CustomEvent) => {
     const asks = detail === true;
@@ -88,6 +96,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     pointermove: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
     [WINDOW_ASKED]: onWindowAsked,
+    [CLOSE_ASKED]: onCloseAsked,
     [CREDENTIAL_ASKED]: onCredentialAsked,
     pointerdown: (event: PointerEvent) => {
       if (event.isTrusted) tellInput(event.pointerType === 'touch' ? 'other' : 'mouseDown');

@@ -15,6 +15,8 @@ export type GuestMessage =
   /** Of the top document; without an icon when it names none. */
   | { kind: 'head'; title: string; icon?: string }
   | { kind: 'window'; url: string }
+  /** It wants to be closed. */
+  | { kind: 'close' }
   /** The browser asks for a security key or an account, in a dialog that covers the application, or no longer does. */
   | { kind: 'credential'; asks: boolean }
   /** The user has clicked on an address for mail. */

@@ -574,6 +574,10 @@ export class GuestPageView implements GuestPage {
         return;
       case 'window':
         return this.windowRequested(message.url);
+      case 'close':
+        // As after a sign-in. One that its user has opened stays, as in every browser.
+        if (this.#opener) this.#tell('needless');
+        return;
       case 'credential':
         this.#document.asksForCredential = message.asks;
         return this.#needs.covers(message.asks);

@@ -315,6 +315,8 @@ export class Guests {
     // The page of a next window could not be installed.
     this.#host.gone.on(() => holdOpeners(false));
     this.#host.onBrowserEvent('Target.targetDestroyed', ({ targetId }) => {
+      // Whoever waits for it finds that it has gone.
+      this.#openedByTarget.get(targetId)?.begin();
       this.#openedByTarget.delete(targetId);
     });
     // The browser can't make a new window wait without stopping the page that opens it, too, and the window takes its

@@ -208,6 +208,8 @@ export function installGuestElement(line: Line) {
       frame.ariaLabel = 'Web page';
       listen(frame, this.#token, this.#partition);
       frame.addEventListener('dialog', event => this.#dialogs.onDialog(event as DialogEvent));
+      // The page that has opened it has closed it, perhaps before it could be shown.
+      frame.addEventListener('close', () => this.#emit('needless', undefined));
       this.#root.append(frame);
       this.#frame = frame;
       return frame;

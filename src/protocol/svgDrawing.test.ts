@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { processorTime } from '../../testing/processorTime.ts';
 import { isSoonDrawn } from './svgDrawing.ts';
 
 const svg = (content: string) => `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9">${content}</svg>`;
@@ -89,9 +90,9 @@ test.each([
 
 test('even a long text is judged at once', () => {
   const spaces = ' '.repeat(1_000_000);
-  const start = performance.now();
+  const start = processorTime();
   for (const text of [`<!doctype${spaces}<`, `<a id=""><style>${spaces}</style>`, `<a id="b" ${spaces}`]) {
     isSoonDrawn(text);
   }
-  expect(performance.now() - start).toBeLessThan(2000);
+  expect(processorTime() - start).toBeLessThan(2000);
 });

@@ -1,6 +1,7 @@
 import { mkdir, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { processorTime } from '../../../testing/processorTime.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { TabMention } from '../../protocol/messages.ts';
 import { expandTabMentions } from './tabMentions.ts';
@@ -53,7 +54,7 @@ test('a stopped turn stops the reading of a large file, and keeps it in the mess
   const size = 4 * 1024 ** 3;
   await writeFile(join(root, 'large.log'), '');
   await truncate(join(root, 'large.log'), size);
-  const started = performance.now();
+  const started = processorTime();
   const told = await expandTabMentions(
     workspace,
     'Hi',
@@ -62,5 +63,5 @@ test('a stopped turn stops the reading of a large file, and keeps it in the mess
     AbortSignal.timeout(20),
   );
   expect(told).toBe('Hi\n\n<file_ref path="large.log">lines:1</file_ref>');
-  expect(performance.now() - started).toBeLessThan(1000);
+  expect(processorTime() - started).toBeLessThan(1000);
 });

@@ -2,6 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
+import { processorTime } from '../../../testing/processorTime.ts';
 import { createIgnoreMatcher, ignoringFolders } from './ignore.ts';
 
 /** Folders end in "/". */
@@ -46,9 +47,9 @@ test.each([
 
 test('a pattern full of wildcards costs no more than others', async () => {
   const ignore = await matcherFor(`${'*a'.repeat(30)}b\n${'**a/'.repeat(30)}b`);
-  const start = performance.now();
+  const start = processorTime();
   expect(ignore.isIgnored(`${'a'.repeat(200)}/${'a'.repeat(200)}`, false)).toBe(false);
-  expect(performance.now() - start).toBeLessThan(5000);
+  expect(processorTime() - start).toBeLessThan(5000);
 });
 
 test('what lies in an ignored folder is ignored as well', async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { processorTime } from '../../../../testing/processorTime.ts';
 import { declaresHooks, frontMatter } from './pluginFrontMatter.ts';
 
 test.each([
@@ -34,8 +35,8 @@ test.each([
   ['a quote that never ends', `a: "${'\\'.repeat(3_000_000)}`],
   ['many lines of one value', `a: b${'\n c'.repeat(1_000_000)}`],
 ])('text made to take long is read in a moment: %s', (_, block) => {
-  const start = performance.now();
+  const start = processorTime();
   frontMatter(`---\n${block}\n---\n`);
   // With a step for each pair of characters it would take hours.
-  expect(performance.now() - start).toBeLessThan(20_000);
+  expect(processorTime() - start).toBeLessThan(20_000);
 });

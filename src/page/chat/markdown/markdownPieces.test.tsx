@@ -1,6 +1,7 @@
 import type { ComponentProps } from 'react';
 import { renderToStaticMarkup } from 'react-dom/server';
 import { expect, test } from 'vitest';
+import { processorTime } from '../../../../testing/processorTime.ts';
 import { Markdown, MarkdownPieces } from './Markdown.tsx';
 import { MarkdownReader } from './markdownPieces.ts';
 
@@ -89,9 +90,9 @@ test.each(['<a "', '<b>', '<a" "', '<!-', '<script>', '<p', "<i '"])(
   'a document full of %s is read in no time',
   tag => {
     const text = `<div>\n${`${tag.repeat(2000)}\n`.repeat(100)}`;
-    const start = performance.now();
+    const start = processorTime();
     renderToStaticMarkup(<Markdown text={text} drawsHtml />);
-    expect(performance.now() - start).toBeLessThan(20_000);
+    expect(processorTime() - start).toBeLessThan(20_000);
   },
 );
 
@@ -195,13 +196,13 @@ test.each([
   ['one word', 'a'],
 ])('100 kB of %s are read in a moment, and nothing of them is lost', (_, part) => {
   const text = `${part.repeat(100_000 / part.length)}\n\nTheEnd`;
-  const begin = performance.now();
+  const begin = processorTime();
   const pieces = new MarkdownReader('').read(text, false);
   const reader = new MarkdownReader('');
   for (let end = 0; end < text.length; end += 2000) reader.read(text.slice(0, end), true);
   const streamed = reader.read(text, false);
-  // On a busy computer; it takes a tenth of this.
-  expect(performance.now() - begin).toBeLessThan(10_000);
+  // It takes a tenth of this.
+  expect(processorTime() - begin).toBeLessThan(10_000);
   for (const some of [pieces, streamed]) {
     const html = drawn(some);
     expect(html).toContain('TheEnd');

@@ -358,6 +358,17 @@ test('what is being written for an earlier message outlives a summary, and nobod
   await sendMessage(app, 'Look');
   await app.waitFor('button', 'Stop response');
   await app.type('textbox', /^Message/, 'And the');
+  // Whoever sends at that very moment hasn't seen it yet.
+  await app.evaluate(() => {
+    const enter = { key: 'Enter', bubbles: true, cancelable: true };
+    const observer = new MutationObserver(() => {
+      const field = document.querySelector<HTMLElement>('.composer-editor .chat-input')!;
+      if (!field.innerText.includes('Soon?')) return;
+      observer.disconnect();
+      field.dispatchEvent(new KeyboardEvent('keydown', enter));
+    });
+    observer.observe(document.querySelector('.composer-field')!, { childList: true, subtree: true });
+  });
   goOn();
   await expect.poll(() => draft(app)).toMatch(/^And the\s+And the tide\? Soon\?$/);
   // Whoever is writing goes on where they were.

@@ -33,6 +33,8 @@ import './ChatComposer.css';
 
 const PLACEHOLDER = 'Message… use @ to mention files or folders';
 const STOPPING = 'Stopping…';
+/** So long it takes to see that something else stands there, and to keep the finger from Enter. */
+const NOTICING_MS = 1000;
 
 export interface ChatComposerProps extends Partial<MessageQueueStripProps> {
   /** Sends or queues the message. Exactly false means refused, and the composer keeps what it holds. */
@@ -112,6 +114,7 @@ export function ChatComposer(props: ChatComposerProps) {
   const { composerRestoreRequest: restoreRequest, composerInsertRequest: insertRequest } = props;
   const [preview, setPreview] = useState<InlineImage | null>(null);
   const lastInsertId = useRef('');
+  const extendedAt = useRef(-Infinity);
 
   const handlesActions = onAction !== undefined;
   const slashActions = useMemo(
@@ -133,6 +136,7 @@ export function ChatComposer(props: ChatComposerProps) {
     const caret = isWriting ? editor.caret : null;
     refill(content, { takesFocus });
     if (caret !== null) editor.caret = caret;
+    extendedAt.current = performance.now();
   };
   const empty = () => {
     refill({ text: '' });
@@ -189,6 +193,7 @@ export function ChatComposer(props: ChatComposerProps) {
   };
   const submit = () => {
     if (message.isEmpty || isSubmitDeferred) return;
+    if (performance.now() - extendedAt.current < NOTICING_MS) return;
     const hasPicked = slashMenu.isOpen && slashMenu.pickActive();
     if (!hasPicked && !runAction()) message.send();
   };

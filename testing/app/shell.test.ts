@@ -309,7 +309,14 @@ test('a conversation opens beside the panel that it was left with, and a hidden 
   expect(await app.evaluate('[...textWidths]')).toEqual([456]);
 
   await app.click('button', 'Hide panel');
-  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Show right panel');
+  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+  expect(await focused()).toBe('Show right panel');
+  // The handle beside it goes with it.
+  await app.press('Enter');
+  await app.waitFor('separator', 'Resize right panel');
+  await app.evaluate(() => document.querySelector<HTMLElement>('.splitter-right')!.focus());
+  await app.press('Control+Alt+b');
+  await expect.poll(focused).toBe('Show right panel');
   expect(app.logs()).not.toContain('Blocked aria-hidden');
 });
 

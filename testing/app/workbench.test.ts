@@ -392,7 +392,8 @@ test('all that was begun in writing is there again after a restart', async () =>
 
 test('a panel without tabs opens files and addresses by what is typed', async () => {
   const { app, panel } = await openPanel({
-    'tides.md': '![Quay](quay%231.svg)',
+    'tides.md': '![Quay](quay%231.svg) [Moorings](moorings.txt)',
+    'moorings.txt': 'Two\n',
     'quay#1.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="30" height="30"/>',
   });
   await panel.click('button', 'Close Open file');
@@ -414,7 +415,9 @@ test('a panel without tabs opens files and addresses by what is typed', async ()
   await app.press('Enter');
   await app.waitUntil(() => document.activeElement!.matches('.markdown-preview'));
   await panel.waitFor('image', 'Quay');
-  await panel.click('button', 'Close tides.md');
+  for (const key of ['Tab', 'Enter']) await app.press(key);
+  await app.waitUntil(() => document.activeElement!.ariaLabel === 'moorings.txt');
+  await panel.click('button', 'Close moorings.txt');
   await app.click('button', 'Show right panel');
   await panel.fill('combobox', field, 'localhost:3000');
   await expect.poll(results).toEqual(['Open localhost:3000 Browser']);

@@ -15,6 +15,8 @@ interface SplitterProps {
   label?: string;
   /** The size of the pane that it resizes, for assistive technology. */
   value?: number;
+  /** Something lies over it. */
+  covered?: boolean;
 }
 
 const KEY_STEP = 16;
@@ -28,6 +30,7 @@ export function Splitter({
   className,
   label = 'Resize',
   value,
+  covered,
 }: SplitterProps) {
   const callbacks = useLatest({ onResize, onResizeEnd });
   const endDrag = useRef<(() => void) | null>(null);
@@ -80,6 +83,7 @@ export function Splitter({
     <div
       role="separator"
       tabIndex={0}
+      inert={covered}
       aria-orientation={orientation}
       aria-label={label}
       aria-valuenow={value === undefined ? undefined : Math.round(value)}

@@ -11,7 +11,11 @@ export function useFocusOfHidden<T extends HTMLElement = HTMLElement>(shown: boo
     if (shown || !pane || !(activeElement instanceof HTMLElement)) return;
     // What closes with its last tab has lost the focus already.
     const hasLost = activeElement === document.body && wasPressedIn(pane);
-    if (!hasLost && !pane.contains(activeElement)) return;
+    // The handle beside it goes with it.
+    const isHandle =
+      activeElement.matches('[role="separator"]') &&
+      !activeElement.checkVisibility({ visibilityProperty: true });
+    if (!hasLost && !isHandle && !pane.contains(activeElement)) return;
     // Not every page has that button.
     const button = document.querySelector(toggleButton) ?? document.querySelector('main button');
     if (button instanceof HTMLElement) button.focus();

@@ -1,7 +1,8 @@
-import { useEffect, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { RefreshCw, Settings, UserRound } from 'lucide-react';
 import { Button } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
+import { hasGoneOn } from '../kit/lastInput.ts';
 import { PanelNote } from '../kit/PanelNote.tsx';
 import { Spinner } from '../kit/Spinner.tsx';
 import type { ChatTheme } from '../state/appState.ts';
@@ -24,6 +25,7 @@ export interface SettingsViewProps {
 export function SettingsView({ workspaceRoot, theme, signedIn, email }: SettingsViewProps) {
   const app = useAppStore();
   const [screen] = useState(() => new SettingsScreen(app, workspaceRoot));
+  const [openedAt] = useState(() => performance.now());
   useEffect(() => screen.start(), [screen]);
   useEffect(() => screen.showWorkspace(workspaceRoot), [screen, workspaceRoot]);
   useEffect(() => screen.showAccount(signedIn, email), [screen, signedIn, email]);
@@ -65,7 +67,7 @@ export function SettingsView({ workspaceRoot, theme, signedIn, email }: Settings
           <span>Settings</span>
         </h2>
         <AccountCard screen={screen} />
-        <TabList screen={screen} />
+        <TabList screen={screen} openedAt={openedAt} />
       </aside>
       <ActiveTab screen={screen} />
     </div>
@@ -88,13 +90,19 @@ function AccountCard({ screen }: SettingsTabProps) {
   );
 }
 
-function TabList({ screen }: SettingsTabProps) {
+function TabList({ screen, openedAt }: SettingsTabProps & { openedAt: number }) {
   const activeTab = useSettings(screen, state => state.activeTab);
+  const activeRef = useRef<HTMLButtonElement>(null);
+  // Until the settings were there, only the button that closes them could take the focus.
+  useLayoutEffect(() => {
+    if (!hasGoneOn(openedAt)) activeRef.current!.focus();
+  }, [openedAt]);
   return (
     <nav aria-label="Settings sections">
       {settingsTabs.map(({ id, label, icon }) => (
         <button
           key={id}
+          ref={id === activeTab ? activeRef : undefined}
           type="button"
           className="settings-tab"
           // In a narrow window only the sign is seen.

@@ -172,8 +172,7 @@ export class Workbench {
     const named = line === undefined && !fileList(state).includes(relativePath) && parseNamedLine(path);
     if (named) return this.openFileInWorkbench(named.path, named);
     const externalPath = externalLinkPath(relativePath, root);
-    // Whoever works by keyboard would find it many stops away.
-    const place = line ?? (isPressedByKey() ? 'last' : undefined);
+    const place = placeInFile(line);
     if (externalPath) void this.#openExternalFile(externalPath, place);
     else if (relativePath && root) void this.openWorkspaceFile(relativePath, place);
   };
@@ -182,7 +181,7 @@ export class Workbench {
   readonly openLinkInDocument = (tab: FileTab, { path, line }: ResponseFileLink) => {
     const target = pathFromDocument(tab.externalPath ?? tab.preview.relativePath, path);
     if (tab.externalPath) this.openFileInWorkbench(target, { line });
-    else void this.openWorkspaceFile(target, line, tab);
+    else void this.openWorkspaceFile(target, placeInFile(line), tab);
   };
 
   /** Shows the text of a command or a skill. */
@@ -475,6 +474,9 @@ export class Workbench {
     }));
   }
 }
+
+/** Whoever works by keyboard would find the file many stops away. */
+const placeInFile = (line?: Line) => line ?? (isPressedByKey() ? 'last' : undefined);
 
 const withPanel =
   (visible: boolean) =>

@@ -103,6 +103,7 @@ export function AppShell() {
         value={layout.sidebarWidth}
         onResize={layout.resizeSidebar}
         onResizeEnd={layout.persistSidebarWidth}
+        covered={holding !== null}
       />
       <PanelErrorBoundary label="This conversation" className="center-pane" content={content}>
         <CentrePane
@@ -118,6 +119,7 @@ export function AppShell() {
         value={layout.rightWidth}
         onResize={layout.resizeRight}
         onResizeEnd={layout.persistRightWidth}
+        covered={holding !== null}
       />
       <PanelErrorBoundary label="This panel" className="right-pane" content={content}>
         <RightPane layout={layout} covered={holding === 'sidebar'} />
@@ -216,6 +218,7 @@ function BottomPanel({ layout, covered }: PaneProps) {
         value={layout.bottomHeight}
         onResize={layout.resizeBottom}
         onResizeEnd={layout.persistBottomHeight}
+        covered={covered}
       />
       <section
         ref={panelRef}

@@ -37,6 +37,7 @@ export function FileSearch(props: FileSearchProps) {
   const [mode, setMode] = useState<FileSearchRequest['mode']>('names');
   const [query, setQuery] = useState('');
   const fieldRef = useRef<HTMLInputElement>(null);
+  const treeRef = useRef<HTMLDivElement>(null);
   const searchesText = mode === 'contents';
   const wanted = query.trim();
   const isWanted = wanted !== '' && workspaceRoot !== '';
@@ -100,7 +101,10 @@ export function FileSearch(props: FileSearchProps) {
         onKeyDown={event => {
           if (event.key === 'Escape') {
             event.stopPropagation();
+            // Whoever leaves it goes on among the files.
+            const file = treeRef.current!.querySelector<HTMLElement>('[tabindex="0"]');
             if (query) setQuery('');
+            else if (file) file.focus();
             else event.currentTarget.blur();
           } else if (!searchesText && isWanted) {
             names.onKeyDown(event);
@@ -117,7 +121,7 @@ export function FileSearch(props: FileSearchProps) {
           )}
         </div>
       )}
-      <div className="file-search-tree" hidden={wanted !== ''}>
+      <div ref={treeRef} className="file-search-tree" hidden={wanted !== ''}>
         {children}
       </div>
     </div>

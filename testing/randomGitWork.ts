@@ -286,7 +286,13 @@ class User {
   async #updateIndex(action: 'stage' | 'unstage') {
     const workspaceRoot = this.#pickFolder();
     const changes = await this.#ask('getGitChanges', { workspaceRoot });
-    const relativePaths = this.#some(changes?.entries ?? []).map(entry => entry.relativePath);
+    const selected = this.#some(changes?.entries ?? []);
+    for (const { relativePath, staged, unstaged } of selected) {
+      // As with Git's own commands, the file stays as it is now, and not as it was staged before.
+      if (action === 'unstage' && staged && unstaged)
+        this.#giveUp(this.#staged(workspaceRoot, relativePath), textOf(join(workspaceRoot, relativePath)));
+    }
+    const relativePaths = selected.map(entry => entry.relativePath);
     await this.#ask('updateGitIndex', { workspaceRoot, action, relativePaths });
   }
 

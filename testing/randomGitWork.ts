@@ -288,8 +288,8 @@ class User {
     const changes = await this.#ask('getGitChanges', { workspaceRoot });
     const selected = this.#some(changes?.entries ?? []);
     for (const { relativePath, staged, unstaged } of selected) {
-      // As with Git's own commands, the file stays as it is now, and not as it was staged before.
-      if (action === 'unstage' && staged && unstaged)
+      // As with Git's own commands, the file counts as it is now, and not as it was staged before.
+      if (staged && unstaged)
         this.#giveUp(this.#staged(workspaceRoot, relativePath), textOf(join(workspaceRoot, relativePath)));
     }
     const relativePaths = selected.map(entry => entry.relativePath);

@@ -221,6 +221,7 @@ class FakeWindow implements PageWindow {
   leave = vi.fn(async () => {});
   noteUnsavedFiles = async () => {};
   untilWritingPauses = async () => {};
+  untilWordEnds = async () => {};
   nextFrame = (draw: () => void) => draw();
   copyText = async (text: string) => void this.copied.push(text);
 

@@ -369,13 +369,17 @@ test('what is being written for an earlier message outlives a summary, and nobod
     });
     observer.observe(document.querySelector('.composer-field')!, { childList: true, subtree: true });
   });
+  // It comes only when the input method has ended its word.
+  await app.session.send('Input.imeSetComposition', { text: 'かぜ', selectionStart: 2, selectionEnd: 2 });
   goOn();
-  await expect.poll(() => draft(app)).toMatch(/^And the\s+And the tide\? Soon\?$/);
-  // Whoever is writing goes on where they were.
-  for (const key of ' wind?') await app.press(key);
   await expect.poll(() => app.text('log', 'Conversation')).toContain('High.');
+  expect(await draft(app)).toBe('And theかぜ');
+  await app.session.send('Input.insertText', { text: '風' });
+  await expect.poll(() => draft(app)).toMatch(/^And the風\s+And the tide\? Soon\?$/);
+  // Whoever is writing goes on where they were.
+  for (const key of ' now?') await app.press(key);
   await app.waitFor('button', 'Send message');
-  await expect.poll(() => draft(app)).toMatch(/^And the wind\?\s+And the tide\? Soon\?$/);
+  await expect.poll(() => draft(app)).toMatch(/^And the風 now\?\s+And the tide\? Soon\?$/);
   expect(service.requests.filter(({ path }) => path === '/api/chat/stream')).toHaveLength(3);
 });
 

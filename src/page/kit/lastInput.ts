@@ -50,6 +50,19 @@ export async function untilWritingPauses(area: string): Promise<void> {
   }
 }
 
+/** The field in which an input method is in the middle of a word. */
+let composedField: EventTarget | null = null;
+addEventListener('compositionstart', ({ target }) => (composedField = target), true);
+addEventListener('compositionend', () => (composedField = null), true);
+
+/** Resolves once no word is in the hands of an input method. */
+export async function untilWordEnds(): Promise<void> {
+  // A field that is taken away tells nobody of the end.
+  while (composedField && composedField === document.activeElement) {
+    await new Promise(resolve => setTimeout(resolve, 100));
+  }
+}
+
 /** Whether the last press was in an element of this kind that has gone since. */
 export const hasLost = (selector: string) =>
   last.path.some(place => place instanceof Element && !place.isConnected && place.matches(selector));

@@ -132,11 +132,12 @@ export class MessageEdits {
     });
     if (moved.some((edit, index) => edit !== messageEdits[index])) this.#app.set({ messageEdits: moved });
     // An editor that goes with its message tells only then what was written there last.
-    if (moved.some(edit => isLost(conversation, edit))) setTimeout(() => this.#giveBackLost());
+    if (moved.some(edit => isLost(conversation, edit))) setTimeout(() => void this.#giveBackLost());
   }
 
   /** What was written for a message that has gone, for whatever reason, becomes a part of the next one. */
-  #giveBackLost() {
+  async #giveBackLost() {
+    await this.#app.window.untilWordEnds();
     const { currentConversation: conversation } = this.#app.get();
     if (!conversation) return;
     for (const edit of this.forget(edit => isLost(conversation, edit))) {

@@ -1,6 +1,6 @@
 import type { OrvanteelTexts, OrvanteelWindow } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
-import { untilWritingPauses } from '../kit/lastInput.ts';
+import { untilWordEnds, untilWritingPauses } from '../kit/lastInput.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
 
@@ -21,6 +21,8 @@ export interface PageWindow
   onFocus(fn: () => void): Off;
   /** Resolves once the user isn't writing in the panel beside the chat, or has paused. */
   untilWritingPauses(): Promise<void>;
+  /** Resolves once no input method is in the middle of a word, which would be torn from it with its field. */
+  untilWordEnds(): Promise<void>;
   /** The page ends. Only what is sent before `fn` returns still arrives. */
   onPageHide(fn: () => void): Off;
   /** The page is about to end; `mayLeave` decides whether it does. */
@@ -47,6 +49,7 @@ export const browserWindow: PageWindow = {
   onBlur: fn => listen(window, 'blur', fn),
   onFocus: fn => listen(window, 'focus', fn),
   untilWritingPauses: () => untilWritingPauses('.workbench'),
+  untilWordEnds,
   onPageHide: fn => listen(window, 'pagehide', fn),
   onBeforeLeave: mayLeave =>
     listen(window, 'beforeunload', event => {

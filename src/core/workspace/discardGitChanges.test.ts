@@ -332,6 +332,12 @@ test('a discarded submodule is back at its commit, and what was edited in it sta
   expect((await discardGitChanges(root, ['nested', 'nested/', 'a'])).entries).toEqual([]);
   expect(sh('cat nested/file')).toBe('1\n');
 
+  // Whoever made the repository has named them.
+  sh(`git config -f .gitmodules 'submodule.nested.update=!touch ../started #.path' x; git commit -qam Name`);
+  sh('rm -r nested');
+  expect((await discardGitChanges(root, ['nested'])).entries).toEqual([]);
+  expect(sh('ls')).toBe('a\nnested\n');
+
   sh('echo mine > nested/file; echo new > a');
   await expect(discardGitChanges(root, ['nested', 'a'])).rejects.toThrow(
     '“nested” is a repository of its own',

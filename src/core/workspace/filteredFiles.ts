@@ -29,9 +29,11 @@ export async function tryFilters(
   root: string,
   gitPaths: string[],
   versionOf: (path: string) => string,
-  signal?: AbortSignal,
+  { signal, oneOfEach = false }: { signal?: AbortSignal; oneOfEach?: boolean } = {},
 ): Promise<GitRunResult> {
-  const filtered = gitPaths.length > 0 ? [...(await filtersOf(root, gitPaths)).keys()] : [];
+  const filterByPath = gitPaths.length > 0 ? await filtersOf(root, gitPaths) : new Map<string, string>();
+  const pathByFilter = new Map([...filterByPath].map(([path, filter]) => [filter, path]));
+  const filtered = [...(oneOfEach ? pathByFilter.values() : filterByPath.keys())];
   if (filtered.length === 0) return { stdout: '', stderr: '', code: 0, missing: false };
   const lines = (texts: string[]) => Buffer.from(texts.map(text => `${text}\n`).join(''));
   const found = await runGit(root, ['cat-file', '--batch-check=%(objectname)'], 'look', {
@@ -45,7 +47,10 @@ export async function tryFilters(
   });
 }
 
-/** The same for all files that would come with a commit. In a sparse checkout nobody knows which these are. */
+/**
+ * The same for the files that would come with a commit, by one for each filter: git has many large files sent at once, and
+ * here they would come one by one. In a sparse checkout nobody knows which files come.
+ */
 export async function tryFiltersOf(
   root: string,
   commit: string,
@@ -53,7 +58,8 @@ export async function tryFiltersOf(
 ): Promise<GitRunResult> {
   const args = ['diff-tree', '-r', '--no-renames', '--diff-filter=AMT', '--name-only', '-z', 'HEAD', commit];
   const { stdout } = (await isSparse(root)) ? { stdout: '' } : await runGit(root, args);
-  return tryFilters(root, stdout.split('\0').filter(Boolean), path => `${commit}:${path}`, signal);
+  const paths = stdout.split('\0').filter(Boolean);
+  return tryFilters(root, paths, path => `${commit}:${path}`, { signal, oneOfEach: true });
 }
 
 /**

@@ -182,6 +182,21 @@ test('a pull brings submodules along as the user has set it, and says what to do
   expect(error).toContain('“main” and “origin/main” both have commits that the other lacks.');
 });
 
+test('after a pull, a submodule with a file in the way keeps no other one back', async () => {
+  const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
+  sh(`
+    git config --global protocol.file.allow always; git config submodule.recurse true
+    git init -q ../part; git -C ../part commit -q --allow-empty -m one
+    git submodule --quiet add ../part one; git submodule --quiet add ../part two; git commit -qm parts
+    git init -q --bare ../remote; git remote add origin ../remote; git push -qu origin main
+    git clone -q --recurse-submodules ../remote ../colleague
+    cd ../part; echo theirs > new; git add .; git commit -qm two
+    cd ../colleague; git submodule --quiet update --remote; git commit -qam newer; git push -q`);
+  sh('echo mine > one/new');
+  expect(await syncGitBranch(root, 'pull')).toMatchObject({ error: expect.stringContaining('new') });
+  expect(sh('cat one/new two/new')).toBe('mine\ntheirs\n');
+});
+
 test('stages and unstages a file whose name is no UTF-8', async () => {
   const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
   sh(`touch "$(printf 'caf\\351')"`);

@@ -159,10 +159,16 @@ export async function updateSubmodules(
   paths: string[],
   purpose: GitPurpose,
 ): Promise<GitRunResult> {
-  const args = ['config', '--file', '.gitmodules', '-z', '--name-only', '--get-regexp', '\\.path$'];
+  // The repository chooses the names, and git would take what follows a "=" in one for the setting's value.
+  const wanted = '^submodule\\.[^=]*\\.path$';
+  const args = ['config', '--file', '.gitmodules', '-z', '--name-only', '--get-regexp', wanted];
   const names = (await runGit(root, args)).stdout.split('\0').filter(Boolean);
   const settings = names.flatMap(name => ['-c', `${name.replace(/path$/, 'update')}=!${CHECK_OUT}`]);
-  return runGitOnManyPaths(root, [...settings, 'submodule', '--quiet', 'update', ...options], paths, purpose);
+  const update = [...settings, 'submodule', '--quiet', 'update', ...options];
+  const result = await runGitOnManyPaths(root, update, paths, purpose);
+  // Git stops at the first one that has something in the way.
+  if (result.code !== 0) for (const path of paths) await runGitOnManyPaths(root, update, [path], purpose);
+  return result;
 }
 
 /** For the input of a command that takes paths with "-z". */

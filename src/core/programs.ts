@@ -51,11 +51,13 @@ export async function lookingEnvironment(project: string): Promise<NodeJS.Proces
     const places = await Promise.all(folders.map(placeOfPrograms));
     const isElsewhere = (place: string | null) => place !== null && !contains(root, place);
     env[name] = folders.filter((_, index) => isElsewhere(places[index]!)).join(delimiter);
+    // An empty one would name the folder that a program starts in, and without it there are the usual folders.
+    if (!env[name]) delete env[name];
   }
   return env;
 }
 
-const LONGEST_LOOK_MS = 1000;
+const LONGEST_LOOK_MS = 5000;
 const placesOfPrograms = new Map<string, Promise<string | null>>();
 
 /** Null for a folder on a drive that doesn't answer, as after its network has gone. Each is asked only once at a time. */

@@ -4,7 +4,7 @@ import { findRealPath } from './realPath.ts';
 import { overwriteFile } from './overwriteFile.ts';
 
 /** Such as a file that is mounted by itself, one in a folder of somebody else's, or one whose group the user isn't in. */
-const NOT_REPLACEABLE = ['EACCES', 'EPERM', 'EBUSY', 'EROFS'];
+const NOT_REPLACEABLE = ['EACCES', 'EPERM', 'EINVAL', 'EBUSY', 'EROFS'];
 
 /**
  * Like `overwriteFile`, for settings that another machine may read at the same moment: it finds the old text or the new

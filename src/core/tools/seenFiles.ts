@@ -8,8 +8,8 @@ import { findToolPath } from './toolPaths.ts';
 
 /** An agent that has not looked at a file for so long is taken at its word. */
 const KEPT_FILES = 10_000;
-/** In a longer time the user may have saved something, too. */
-const SHORT_COMMAND_MS = 3000;
+/** In a longer time the user may have saved something, too: to a file that the command names, and to any other. */
+const SHORT_COMMAND_MS = { named: 3000, others: 10_000 };
 /** Looked at before and after each command. */
 const WATCHED_FILES = 1000;
 /** The files as the agent of each conversation knows them. */
@@ -48,7 +48,9 @@ export async function seeCommand<Result>(
   const before = await Promise.all(paths.map(identityOrNull));
   const begin = Date.now();
   const result = await run();
-  const isShort = Date.now() - begin <= SHORT_COMMAND_MS;
+  const duration = Date.now() - begin;
+  if (duration > SHORT_COMMAND_MS.others) return result;
+  const isShort = duration <= SHORT_COMMAND_MS.named;
   const after = await Promise.all(paths.map(identityOrNull));
   for (const [index, key] of keys.entries()) {
     const [path, earlier, present] = [paths[index]!, before[index], after[index]];

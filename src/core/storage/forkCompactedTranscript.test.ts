@@ -23,6 +23,16 @@ test.each([
   expect(forkCompactedTranscript(session, 0, isLastTurn)).toEqual(rows);
 });
 
+test('a fork has the notice of the summary before the first question that is left, wherever that stood', () => {
+  const question = (turnId: string) => ({ role: 'user' as const, localMeta: { turnId } });
+  const summary = { role: 'system' as const, meta: { kind: 'conversation_summary' } };
+  const notice = { type: 'notice', id: 'summary:1', text: 'Summarized.' };
+  const last = { type: 'ask', turnId: 't3' };
+  const session = { chat: [...chat, last, notice], messages: [summary, question('t2'), question('t3')] };
+  const fork = forkCompactedTranscript(session as unknown as DesktopSession, 1, false);
+  expect(fork).toEqual([...first, notice, ...second]);
+});
+
 test.each([
   ['without a turn id', source()],
   ['with two questions of that turn', source('t1', [chat[0], chat[0]])],

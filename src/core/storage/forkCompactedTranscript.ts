@@ -1,4 +1,6 @@
 import type { DesktopSession, StoredTranscriptRow } from '../../protocol/conversation.ts';
+import { findLastSummaryMessageIndex, type CanonicalMessage } from '../../protocol/messages.ts';
+import { cutTranscript } from '../../protocol/summaryNotice.ts';
 
 /**
  * The transcript rows that a fork of a summarized conversation starts with: all up to the end of the
@@ -9,8 +11,10 @@ export function forkCompactedTranscript(
   userMessageIndex: number,
   isLastTurn: boolean,
 ): StoredTranscriptRow[] {
-  const rows = source.chat;
-  return rows.slice(0, isLastTurn || !rows.length ? rows.length : endOfTurn()).map(row => {
+  const { chat: rows, messages } = source;
+  const left = new Set(messages.slice(findLastSummaryMessageIndex(messages) + 1).map(turnIdOf));
+  const end = isLastTurn || !rows.length ? rows.length : endOfTurn();
+  return cutTranscript(rows, end, ({ turnId }) => Boolean(turnId) && left.has(turnId)).map(row => {
     if (row.type !== 'ask') return row;
     // The fork's page finds its own places for the questions in its own history.
     const { id, canonicalMessageIndex, ...copied } = row;
@@ -18,7 +22,7 @@ export function forkCompactedTranscript(
   });
 
   function endOfTurn() {
-    const turnId = source.messages[userMessageIndex]?.localMeta?.turnId;
+    const turnId = turnIdOf(messages[userMessageIndex]);
     const questions = rows.flatMap((row, index) => (row.type === 'ask' ? [index] : []));
     const matches = questions.filter(index => turnId && rows[index].turnId === turnId);
     if (matches.length !== 1) {
@@ -27,3 +31,5 @@ export function forkCompactedTranscript(
     return questions.find(index => index > matches[0]) ?? rows.length;
   }
 }
+
+const turnIdOf = (message: CanonicalMessage | undefined): unknown => message?.localMeta?.turnId;

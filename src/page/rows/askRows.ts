@@ -1,7 +1,8 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { cutTranscript } from '../../protocol/summaryNotice.ts';
 import type { TranscriptRow } from './types.ts';
 import { askRow } from './historyRows.ts';
-import { historyRowId } from './rowIds.ts';
+import { historyRowId, userIndexFromRowId } from './rowIds.ts';
 import { changeRows } from './rowList.ts';
 
 /**
@@ -20,7 +21,8 @@ export function upsertAskRow(
   if (replaceFromIndex !== undefined) {
     const replacedId = historyRowId(conversationId, replaceFromIndex, 'user');
     const index = findUniqueAskRow(rows, replacedId, ask.turnId);
-    return index === -1 ? rows : [...rows.slice(0, index), ask];
+    const isInHistory = (row: TranscriptRow) => userIndexFromRowId(row.id, conversationId) !== -1;
+    return index === -1 ? rows : [...cutTranscript(rows, index, isInHistory), ask];
   }
   const index = rows.findIndex(
     row => row.type === 'ask' && (ask.turnId && row.turnId ? row.turnId === ask.turnId : row.id === id),

@@ -4,6 +4,7 @@ import {
   isSummaryMessage,
   type CanonicalMessage,
 } from '../../protocol/messages.ts';
+import { isSummaryNotice } from '../../protocol/summaryNotice.ts';
 import { lastAskIndex } from './askRows.ts';
 import { askText, historyToRows, messageTurnId } from './historyRows.ts';
 import { endsWithReply } from './replyTexts.ts';
@@ -114,10 +115,6 @@ export function rowsBeforeRetry(
   const end = Math.max(compareTurn(turn, built).replyEnd, turn.findLastIndex(isStep) + 1);
   const left = turn.slice(end).filter(isSummaryNotice);
   return end + left.length === turn.length ? rows : [...rows.slice(0, start + end), ...left];
-}
-
-export function isSummaryNotice({ type, id }: TranscriptRow): boolean {
-  return type === 'notice' && (id === 'summary' || id?.startsWith('summary:') === true);
 }
 
 /** Tells behind which rows the history was damaged. Its id has it treated like the notice of a summary. */

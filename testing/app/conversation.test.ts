@@ -570,9 +570,20 @@ test('after a summary the next question leaves every turn in its place', async (
   await ask('one');
   service.turn(turn => turn.reply('Answer to two'));
   await ask('two');
+  await app.evaluate(() =>
+    [...document.querySelectorAll<HTMLElement>('main [aria-label="Edit message"]')].at(-1)!.click(),
+  );
+  await app.type('textbox', /^Edit message/, ' and more');
+  const editor = 'document.querySelector(".edit-message-editor .chat-input")';
+  await app.evaluate(`void (globalThis.editorBefore = ${editor})`);
   await app.type('textbox', /^Message/, '/summarize');
   await app.press('Enter');
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Chat context summarized.');
+  // Whoever writes there goes on in the same field, though the message has another place now.
+  expect(await app.evaluate(`${editor} === editorBefore && editorBefore.innerText.trim()`)).toBe(
+    'two and more',
+  );
+  await app.click('button', 'Cancel edit');
   service.turn(turn => turn.reply('Answer to three'));
   await ask('three');
   const whole =

@@ -41,18 +41,14 @@ export function TranscriptList(props: TranscriptListProps) {
   const isWindowed = rows.length >= WINDOWED_FROM;
   const { sections, measure } = useWindowedEntries(entries, { listRef, isWindowed, editingMessageId });
   const summaryIndex = rows.at(-1)?.summaryIndex ?? -1;
-  const seenKeys = new Set<string>();
 
   const drawRow = (entry: RowEntry) => {
-    const { row, key, size, index, askIndex, needsSpace } = entry;
+    const { row, key, elementKey, size, index, askIndex, needsSpace } = entry;
     // A screen reader may have come by it, and would lose its place.
     const heading = outlines.get(entry)?.heading;
-    // Stored rows can have the same id by mistake; React would drop one of them.
-    const ownKey = seenKeys.has(key) ? `${key} ${index}` : key;
-    seenKeys.add(key);
     return (
       <RowFrame
-        key={ownKey}
+        key={elementKey}
         entryKey={key}
         type={row.type}
         needsSpace={needsSpace}
@@ -76,7 +72,7 @@ export function TranscriptList(props: TranscriptListProps) {
   };
 
   const drawOutlined = ({ outlined: entry, height }: Outlined) => {
-    const { key, size, needsSpace, row } = entry;
+    const { elementKey, size, needsSpace, row } = entry;
     const known = outlines.get(entry);
     if (known?.height === height) return known.element;
     const heading = known?.heading ?? (
@@ -85,7 +81,7 @@ export function TranscriptList(props: TranscriptListProps) {
       </div>
     );
     const frame = { type: row.type, needsSpace, size, measure: null, heading, height: height - ROW_GAP };
-    const element = <RowFrame key={key} {...frame} />;
+    const element = <RowFrame key={elementKey} {...frame} />;
     outlines.set(entry, { height, heading, element });
     return element;
   };

@@ -52,6 +52,17 @@ test('rows that share an id have keys of their own, and keep them', () => {
   expect(list.of([rows[0]!, ask('2'), rows[2]!, ask('3')]).map(({ key }) => key)).toEqual([...keys, 'id:3']);
 });
 
+test("the user's message keeps its element when a summary has moved it, and no other has the same", () => {
+  const list = new EntryList();
+  const asked = (id: string) => ({ ...ask(id), turnId: 'turn' }) as TranscriptRow;
+  const elementKeys = (rows: TranscriptRow[]) => list.of(rows).map(({ elementKey }) => elementKey);
+  const [first] = elementKeys([asked('1'), reply('2', 'two')]);
+  const later = elementKeys([asked('3'), asked('4')]);
+  expect(later[0]).toBe(first);
+  expect(later[1]).not.toBe(first);
+  expect(elementKeys([asked('5')])).toEqual([first]);
+});
+
 test('knows where the last summary stands', () => {
   const list = new EntryList();
   expect(list.of([ask('1')]).at(-1)!.summaryIndex).toBe(-1);

@@ -23,6 +23,8 @@ export interface EntrySize {
 /** A row that is shown, with what its place among the others tells about it. */
 export interface RowEntry extends Entry {
   row: TranscriptRow;
+  /** React's. The user's message keeps it when a summary gives it another place in the history, and with it its editor. */
+  elementKey: string;
   /** Among the rows that are shown. */
   index: number;
   /** Among the user's messages; -1 for other rows. */
@@ -58,7 +60,10 @@ export class EntryList {
 
     let kept = this.#entries.length;
     while (kept > 0 && this.#entries[kept - 1]!.sourceIndex >= same) kept--;
-    for (const { key } of this.#entries.slice(kept)) this.#keys.delete(key);
+    for (const { key, elementKey } of this.#entries.slice(kept)) {
+      this.#keys.delete(key);
+      this.#keys.delete(elementKey);
+    }
     const entries = this.#entries.slice(0, kept);
     for (let sourceIndex = same; sourceIndex < rows.length; sourceIndex++) {
       const row = rows[sourceIndex]!;
@@ -86,9 +91,13 @@ export class EntryList {
     let key = measurementKey(row, index);
     if (this.#keys.has(key)) key += `:${index}`;
     this.#keys.add(key);
+    const turnKey = row.type === 'ask' && row.turnId ? `turn:${row.turnId}` : key;
+    const elementKey = this.#keys.has(turnKey) ? key : turnKey;
+    this.#keys.add(elementKey);
     return {
       row,
       key,
+      elementKey,
       size: this.#sizeOf(key, row),
       isOpenQuestion: row.type === 'plan_question' && !row.mcpAuthentication && !row.submittedAnswers,
       index,

@@ -128,6 +128,38 @@ test('a plan that was edited is shown and approved as its file says it now', asy
   expect(sent.messages.at(-1).text).toContain('Head west.');
 });
 
+test('what comes back into the side chat leaves the focus with whoever writes elsewhere', async () => {
+  const { app, service, sideChat } = await openSideChat();
+  service.turn(turn => turn.reply('Low.'));
+  await ask(sideChat, 'And the tide');
+  await expect.poll(() => transcript(sideChat)).toContain('Low.');
+  await sideChat.waitFor('button', 'Send message');
+  const write = async (question: number, text: string) => {
+    await app.evaluate(index => {
+      const edits = document.querySelectorAll<HTMLElement>('.side-chat [aria-label="Edit message"]');
+      edits[index]!.click();
+    }, question);
+    await sideChat.type('textbox', /^Edit message/, text);
+  };
+  await write(1, '?');
+  let finish = () => {};
+  const finished = new Promise<void>(resolve => (finish = resolve));
+  service.turn(async turn => {
+    await finished;
+    turn.reply('Another answer.');
+  });
+  // This takes the other one away.
+  await write(0, ' Tell me.');
+  await app.press('Enter');
+  await sideChat.waitFor('button', 'Stop response');
+  await app.within('main').type('textbox', MESSAGE, 'First');
+  await app.press('Enter');
+  finish();
+  await expect.poll(async () => (await sideChat.text('textbox', MESSAGE)).trim()).toBe('And the tide?');
+  for (const key of 'Next') await app.press(key);
+  expect((await app.within('main').text('textbox', MESSAGE)).trim()).toBe('Next');
+});
+
 test('a page that is loaded anew still asks for consent', async () => {
   const { app, service, sideChat } = await openSideChat();
   service.turn(async turn => {

@@ -512,8 +512,9 @@ export class SideChat extends Store<SideChatState> {
 
   #fillComposer({ text, tabs, references, images }: SideQuestion) {
     this.#keepDraft(text, references);
-    const restoreRequest = restoreRequestFor(this.key, { text, tabs, references });
-    this.set({ mentions: tabs, images, restoreRequest });
+    const request = restoreRequestFor(this.key, { text, tabs, references });
+    // Whoever writes elsewhere meanwhile keeps the focus.
+    this.set({ mentions: tabs, images, restoreRequest: { ...request, isAddition: true } });
     this.#keepAttachments();
   }
 

@@ -142,6 +142,11 @@ class User {
       this.#log.push('killed');
       // Git says so to whoever comes next, and the user deletes them.
       this.#sh(this.#project, `find .git -name '*.lock' -delete`);
+      // The application removes it later, and until then git can't tell what is there.
+      this.#sh(
+        this.#project,
+        `grep -lx '0*' .git/worktrees/*/HEAD | while read -r file; do rm -r "\${file%/*}"; done`,
+      );
       await this.#launch();
     } else {
       await action();

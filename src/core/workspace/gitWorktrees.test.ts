@@ -136,6 +136,19 @@ test('a worktree comes back whole, whatever has happened to its folder', async (
   expect(sh(`cd ${dirname(workspaceRoot)}; ls`)).not.toContain('removed');
 });
 
+test('a worktree that git was killed at before it had a commit breaks nothing in the repository', async () => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  const { workspaceRoot } = await createGeneratedGitWorktree(root, 'main');
+  sh(`cd ${workspaceRoot}; echo initializing >"$(git rev-parse --git-path locked)"; rm a
+    printf %040d 0 >"$(git rev-parse --git-path HEAD)"`);
+  expect(() => sh('git log --all')).toThrow('bad object');
+  // It may just be on its way.
+  expect(await listGitWorktrees(root)).toHaveLength(2);
+  sh(`touch -d '1 minute ago' ${workspaceRoot}/.git`);
+  expect(await listGitWorktrees(root)).toHaveLength(1);
+  expect(sh('git log --all --format=%s')).toBe('Start\n');
+});
+
 test('a hook that fails keeps nobody from a new worktree or another branch, and a failure leaves nothing', async () => {
   const { root, sh } = await repositoryWith({ a: '1\n' });
   sh(`git branch other; cat >.git/hooks/post-checkout; chmod +x .git/hooks/post-checkout`);

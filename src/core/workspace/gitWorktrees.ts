@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { access, mkdir, readdir, readFile, rename, rm, rmdir, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
 import type { GitWorktree } from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
@@ -14,6 +14,8 @@ import { findReasonToKeep } from './worktreeContent.ts';
 
 const CANNOT_LIST = 'Could not list worktrees. Check that Git is installed and up to date.';
 const MAX_BRANCH_CHARS = 255;
+/** Git has a commit for a new worktree after a few milliseconds. */
+const LONGEST_BEGINNING_MS = 10_000;
 const UNKNOWN_SWITCH_PATTERN = /unknown (?:switch|option).*['‘`]z/is;
 /** What git ends with when it doesn't know an option, whatever language it says so in. */
 const USAGE_ERROR = 129;
@@ -23,9 +25,23 @@ const BYTE_BY_ESCAPE: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11,
 
 /** The main one comes first; none outside of a repository. */
 export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
-  return (await readWorktrees(folder))
-    .filter(({ isGone }) => !isGone)
+  const worktrees = await readWorktrees(folder);
+  const isBroken = await Promise.all(worktrees.map(isBrokenOff));
+  for (const { path } of worktrees.filter((_, index) => isBroken[index]))
+    await runGit(folder, ['worktree', 'remove', '--force', '--force', path], 'change');
+  return worktrees
+    .filter(({ isGone }, index) => !isGone && !isBroken[index])
     .map(({ isGone: _gone, isUnfinished: _unfinished, ...each }) => each);
+}
+
+/**
+ * Whether git was ended, together with the application, before one of ours had any commit. As long as it stands there, git
+ * neither shows all branches nor cleans up the repository, and the user knows nothing of it.
+ */
+async function isBrokenOff({ path, head, isUnfinished }: ReadWorktree): Promise<boolean> {
+  if (!isUnfinished || !/^0+$/.test(head) || !(await findManagedWorktree(path))) return false;
+  const begin = await stat(join(path, '.git')).catch(() => null);
+  return begin === null || Date.now() - begin.mtimeMs > LONGEST_BEGINNING_MS;
 }
 
 interface ReadWorktree extends GitWorktree {

@@ -337,8 +337,10 @@ test('what is being written for an earlier message outlives a summary, and nobod
     );
     await expect.poll(() => app.text('textbox', /^Edit message/)).toMatch(text);
   };
-  // Nothing is changed there.
+  // Nothing is changed there in the end.
   await edit(/a\.txt/);
+  await app.press('x');
+  await app.press('Backspace');
   service.turn(turn => turn.reply('Low.'));
   await sendMessage(app, 'And the tide?');
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Low.');

@@ -3,6 +3,7 @@ import { mentionLabel } from '../kit/mentionLabel.ts';
 import { hasTexts } from '../kit/storedJson.ts';
 import type { ComposerRestoreRequest } from '../rows/types.ts';
 import type { EditDraft } from './conversationRecord.ts';
+import { isSameData } from './isSameData.ts';
 
 // The parts of a message that is being written, in the composer of a conversation or of a side chat.
 
@@ -30,6 +31,17 @@ export const restoreRequestFor = (
   sessionId: string,
   { text, tabs, references }: Omit<EditDraft, 'images'>,
 ): ComposerRestoreRequest => ({ id: crypto.randomUUID(), sessionId, text, tabs, references });
+
+/** Whether both say the same: an editor doesn't tell all that is known of what a message refers to. */
+export function saysTheSame(left: EditDraft, right: EditDraft): boolean {
+  const said = ({ text, images, tabs, references }: EditDraft) => [
+    text.trim(),
+    images.map(({ data }) => data),
+    tabs.map(({ fullPath }) => fullPath),
+    references.map(({ kind, slug, id }) => [kind, slug, id]),
+  ];
+  return isSameData(said(left), said(right));
+}
 
 /** Whether the page can show it: what was stored may be of any shape. */
 export function isEditDraft(value: unknown): value is EditDraft {

@@ -78,8 +78,8 @@ export class MessageEdits {
       .catch(error => console.warn('[Desktop] Failed to forget an unsent message:', error));
   }
 
-  /** The editor goes out of view, and will show this when it comes back. */
-  readonly keepDraft = (messageId: string, draft: EditDraft) => {
+  /** The editor goes out of view, and will show this when it comes back; without it, the message as it was sent. */
+  readonly keepDraft = (messageId: string, draft: EditDraft | undefined) => {
     const { messageEdits } = this.#app.get();
     const edits = messageEdits.filter(edit => edit.messageId === messageId);
     // Where its message has gone, that of another change may stand in the same place by now.

@@ -8,6 +8,7 @@ import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
+import { saysTheSame } from '../../state/messageDraft.ts';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
 import { AttachedImage } from '../editor/ImageRow.tsx';
 import { normalizeReferences } from '../editor/references.ts';
@@ -46,8 +47,8 @@ interface UserMessageBubbleProps {
   onStartEdit?(messageId: string): void;
   onCancelEdit?(): void;
   onSaveEdit?(messageId: string, message: EditDraft): void;
-  /** The editor goes out of view. */
-  onLeaveEdit?(messageId: string, message: EditDraft): void;
+  /** What is written in the editor, unless it is the message as it was sent. */
+  onLeaveEdit?(messageId: string, message: EditDraft | undefined): void;
   onFork?(messageId: string): void;
 }
 
@@ -72,19 +73,26 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   const [preview, setPreview] = useState<InlineImage | null>(null);
 
   if (isEditing && messageId) {
+    const sent = {
+      text: typeof text === 'string' ? text : '',
+      images,
+      tabs: mentions,
+      references: normalizeReferences(references),
+    };
+    const written = draft ?? sent;
     return (
       <EditMessageComposer
-        initialText={draft?.text ?? (typeof text === 'string' ? text : '')}
-        initialImages={draft?.images ?? images}
-        initialTabs={draft?.tabs ?? mentions}
-        initialReferences={normalizeReferences(draft?.references ?? references)}
+        initialText={written.text}
+        initialImages={written.images}
+        initialTabs={written.tabs}
+        initialReferences={normalizeReferences(written.references)}
         findMentions={props.findMentions}
         slashCatalog={props.slashCatalog}
         imageSupport={props.imageSupport}
         maxImages={props.maxImages}
         onSave={message => props.onSaveEdit?.(messageId, message)}
         onCancel={() => props.onCancelEdit?.()}
-        onDraft={message => props.onLeaveEdit?.(messageId, message)}
+        onDraft={message => props.onLeaveEdit?.(messageId, saysTheSame(message, sent) ? undefined : message)}
       />
     );
   }

@@ -57,7 +57,7 @@ export interface SharedRowProps {
   onStartEditAsk?: (id: string) => void;
   onCancelEditAsk?: () => void;
   onSaveEditAsk?: (id: string, message: EditDraft) => void;
-  onLeaveEditAsk?: (id: string, message: EditDraft) => void;
+  onLeaveEditAsk?: (id: string, message: EditDraft | undefined) => void;
   onForkFromAsk?: (id: string) => void;
   renderReplyFooter?: (row: ReplyRow) => ReactNode;
   onPlanQuestionAnswered?: (id: string, answers: AnswersByQuestion) => void;

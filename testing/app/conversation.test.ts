@@ -287,6 +287,14 @@ test('what is typed right after asking for a new conversation stands in its comp
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
   await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  // Once more, by key: it is there already.
+  await app.evaluate(() => document.querySelector<HTMLElement>('.sidebar-action')!.focus());
+  await app.press('Enter');
+  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toMatch(/^Message/);
+  await app.click('button', /^Where is the tide/);
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'New Agent');
   for (const key of 'and the wind') await app.press(key);
   await app.waitFor('heading', 'What should we work on in harbour?');
   await expect.poll(() => draft(app)).toBe('and the wind');

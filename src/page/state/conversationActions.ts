@@ -46,6 +46,8 @@ export class ConversationActions {
     const blank = findUntouchedBlank(repository, repository.workspaceRoot);
     if (blank) {
       this.#app.selection.select(repository.id, blank.id);
+      // That of another conversation takes the focus when it appears.
+      if (this.#app.get().currentConversation?.id === blank.id) this.#app.view.focusComposer();
       return;
     }
     // A double click means one conversation.

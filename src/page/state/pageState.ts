@@ -28,6 +28,8 @@ export interface ShellView {
   showOverview(): void;
   /** Closes the side pane that lies over the centre. */
   dismissOverlay(): void;
+  /** Also right after what lay over it was told to go. */
+  focusComposer(): void;
 }
 
 const NO_VIEW: ShellView = {
@@ -36,6 +38,7 @@ const NO_VIEW: ShellView = {
   setRightPaneOpen: () => {},
   showOverview: () => {},
   dismissOverlay: () => {},
+  focusComposer: () => {},
 };
 
 /**

@@ -21,7 +21,13 @@ import { goInto } from './ThreadHeader.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
 import { SidebarColumn } from './SidebarColumn.tsx';
 import { handleTranscriptClick } from './transcriptLinks.ts';
-import { closeFocusedTab, focusTerminal, usePaneShortcuts, useTypingToComposer } from './useKeyboard.ts';
+import {
+  closeFocusedTab,
+  focusComposer,
+  focusTerminal,
+  usePaneShortcuts,
+  useTypingToComposer,
+} from './useKeyboard.ts';
 import { useOverlayPane } from './useOverlayPane.ts';
 import { usePaneLayout, type PaneLayout } from './usePaneLayout.ts';
 import { useShellView } from './useShellView.ts';
@@ -47,6 +53,10 @@ export function AppShell() {
         },
         setRightPaneOpen: open => (open ? openPane : closePane)('right'),
         dismissOverlay,
+        focusComposer: () => {
+          flushSync(dismissOverlay);
+          focusComposer();
+        },
       }),
       [setRightWanted, openPane, closePane, dismissOverlay],
     ),

@@ -7,6 +7,7 @@ import { runGit, throwIfFailed, type GitRunResult } from './runGit.ts';
 import { isSparse } from './sparseCheckout.ts';
 
 const FAILURE = 'Git can’t tell what its filters do.';
+const TRIALS_AT_ONCE = 8;
 /** For large files and for secret ones: these give back every byte that they were given. */
 const LOSSLESS = /^(git-lfs|"git-crypt"|git-crypt) /;
 
@@ -29,28 +30,27 @@ export async function tryFilters(
   root: string,
   gitPaths: string[],
   versionOf: (path: string) => string,
-  { signal, oneOfEach = false }: { signal?: AbortSignal; oneOfEach?: boolean } = {},
+  signal?: AbortSignal,
 ): Promise<GitRunResult> {
-  const filterByPath = gitPaths.length > 0 ? await filtersOf(root, gitPaths) : new Map<string, string>();
-  const pathByFilter = new Map([...filterByPath].map(([path, filter]) => [filter, path]));
-  const filtered = [...(oneOfEach ? pathByFilter.values() : filterByPath.keys())];
+  const filtered = gitPaths.length > 0 ? [...(await filtersOf(root, gitPaths)).keys()] : [];
   if (filtered.length === 0) return { stdout: '', stderr: '', code: 0, missing: false };
   const lines = (texts: string[]) => Buffer.from(texts.map(text => `${text}\n`).join(''));
   const found = await runGit(root, ['cat-file', '--batch-check=%(objectname)'], 'look', {
     input: lines(filtered.map(versionOf)),
   });
   const ids = found.stdout.split('\n');
-  // One process for all of them. What it writes is of no interest.
-  return runGit(root, ['cat-file', '--batch', '--filters'], 'change', {
-    input: lines(filtered.map((path, index) => `${ids[index]} ${path}`)),
-    signal,
-  });
+  // What these write is of no interest. Each has its files sent one by one, where they are on another computer.
+  const args = ['cat-file', '--batch', '--filters'];
+  const wanted = filtered.map((path, index) => `${ids[index]} ${path}`);
+  const parts = Array.from({ length: Math.min(TRIALS_AT_ONCE, wanted.length) }, (_, part) =>
+    wanted.filter((_, index) => index % TRIALS_AT_ONCE === part),
+  );
+  const trials = parts.map(part => runGit(root, args, 'change', { input: lines(part), signal }));
+  const results = await Promise.all(trials);
+  return results.find(({ code }) => code !== 0) ?? results[0]!;
 }
 
-/**
- * The same for the files that would come with a commit, by one for each filter: git has many large files sent at once, and
- * here they would come one by one. In a sparse checkout nobody knows which files come.
- */
+/** The same for all files that would come with a commit. In a sparse checkout nobody knows which these are. */
 export async function tryFiltersOf(
   root: string,
   commit: string,
@@ -58,8 +58,7 @@ export async function tryFiltersOf(
 ): Promise<GitRunResult> {
   const args = ['diff-tree', '-r', '--no-renames', '--diff-filter=AMT', '--name-only', '-z', 'HEAD', commit];
   const { stdout } = (await isSparse(root)) ? { stdout: '' } : await runGit(root, args);
-  const paths = stdout.split('\0').filter(Boolean);
-  return tryFilters(root, paths, path => `${commit}:${path}`, { signal, oneOfEach: true });
+  return tryFilters(root, stdout.split('\0').filter(Boolean), path => `${commit}:${path}`, signal);
 }
 
 /**

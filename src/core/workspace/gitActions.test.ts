@@ -248,9 +248,9 @@ test('nothing comes as long as a filter can’t make its files', async () => {
     '.gitattributes': '*.big filter=far\n',
   });
   sh(`
-    git switch -qc theirs; echo 2 > a; echo 2 > x.big; rm gone; git add .; git commit -qm Theirs
+    git switch -qc theirs; echo 2 > a; echo 2 > x.big; echo near > y.big; rm gone; git add .; git commit -qm Theirs
     git switch -q main; git branch -qu theirs
-    git config filter.far.smudge false; git config filter.far.required true`);
+    git config filter.far.smudge 'grep near'; git config filter.far.required true`);
   await expect(switchGitBranch(root, 'theirs')).rejects.toThrow('filter');
   const { error, changes } = await syncGitBranch(root, 'pull');
   expect(error).toContain('filter');

@@ -167,7 +167,8 @@ export async function updateSubmodules(
   const update = [...settings, 'submodule', '--quiet', 'update', ...options];
   const result = await runGitOnManyPaths(root, update, paths, purpose);
   // Git stops at the first one that has something in the way.
-  if (result.code !== 0) for (const path of paths) await runGitOnManyPaths(root, update, [path], purpose);
+  if (result.code !== 0 && paths.length > 1)
+    for (const path of paths) await runGitOnManyPaths(root, update, [path], purpose);
   return result;
 }
 

@@ -21,6 +21,7 @@ const UNKNOWN_SWITCH_PATTERN = /unknown (?:switch|option).*['‘`]z/is;
 const USAGE_ERROR = 129;
 /** At the end of the names of folders that may be deleted. */
 const REMOVED = '.removed';
+const NO_COMMIT = /^0+$/;
 const BYTE_BY_ESCAPE: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
 /** The main one comes first; none outside of a repository. */
@@ -38,8 +39,8 @@ export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
  * Whether git was ended, together with the application, before one of ours had any commit. As long as it stands there, git
  * neither shows all branches nor cleans up the repository, and the user knows nothing of it.
  */
-async function isBrokenOff({ path, head, isUnfinished }: ReadWorktree): Promise<boolean> {
-  if (!isUnfinished || !/^0+$/.test(head) || !(await findManagedWorktree(path))) return false;
+async function isBrokenOff({ path, branch, head, isUnfinished }: ReadWorktree): Promise<boolean> {
+  if (!isUnfinished || branch || !NO_COMMIT.test(head) || !(await findManagedWorktree(path))) return false;
   const begin = await stat(join(path, '.git')).catch(() => null);
   return begin === null || Date.now() - begin.mtimeMs > LONGEST_BEGINNING_MS;
 }
@@ -340,10 +341,11 @@ async function keepState(folder: string, { branch, head }: Pick<GitWorktree, 'br
 /** What was checked out in a worktree that is gone. The branch is empty when there was none, the commit when it isn't known. */
 async function findLastState(projectRoot: string, folder: string) {
   const registered = (await readWorktrees(projectRoot)).find(({ path }) => sameWorkspacePath(path, folder));
-  if (registered) return { ...registered, isRegistered: true };
+  const isRegistered = registered !== undefined;
+  if (isRegistered && !NO_COMMIT.test(registered.head)) return { ...registered, isRegistered };
   const kept = (await readTextIfPresent(branchFileOf(folder))) ?? generatedBranchOf(basename(folder));
   const [branch = '', head = ''] = kept.split('\n');
-  return { branch, head, isRegistered: false, isUnfinished: false };
+  return { branch, head, isRegistered, isUnfinished: registered?.isUnfinished === true };
 }
 
 /** Git writes a path with unusual characters in quotes, and each byte of such a character as an octal number. */

@@ -57,9 +57,15 @@ addEventListener('compositionend', () => (composedField = null), true);
 
 /** Resolves once no word is in the hands of an input method. */
 export async function untilWordEnds(): Promise<void> {
-  // A field that is taken away tells nobody of the end.
   while (composedField && composedField === document.activeElement) {
-    await new Promise(resolve => setTimeout(resolve, 100));
+    const waiting = new AbortController();
+    await new Promise(resolve => {
+      // A press elsewhere ends it, too, and what waits comes before the click.
+      addEventListener('compositionend', () => setTimeout(resolve), { signal: waiting.signal });
+      // A field that is taken away tells nobody of the end.
+      setTimeout(resolve, 100);
+    });
+    waiting.abort();
   }
 }
 

@@ -160,6 +160,18 @@ test('what comes back into the side chat leaves the focus with whoever writes el
   expect((await app.within('main').text('textbox', MESSAGE)).trim()).toBe('Next');
 });
 
+test('a side chat that comes back with a half-written change leaves the focus to the main composer', async () => {
+  const { app, sideChat } = await openSideChat();
+  await app.evaluate(() =>
+    document.querySelector<HTMLElement>('.side-chat [aria-label="Edit message"]')!.click(),
+  );
+  await sideChat.type('textbox', /^Edit message/, ' And why?');
+  await app.reload();
+  await expect.poll(() => sideChat.text('textbox', /^Edit message/)).toContain('And why?');
+  for (const key of 'Next') await app.press(key);
+  expect((await app.within('main').text('textbox', MESSAGE)).trim()).toBe('Next');
+});
+
 test('a page that is loaded anew still asks for consent', async () => {
   const { app, service, sideChat } = await openSideChat();
   service.turn(async turn => {

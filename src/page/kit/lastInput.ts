@@ -7,8 +7,8 @@ export const TEXT_FIELD = 'input, textarea, [contenteditable]:not([contenteditab
 /** Whoever writes stops now and then to think, but hardly for longer. */
 const PAUSE_MS = 2000;
 
-/** The last press of the mouse or of a key. */
-let last = { at: -Infinity, path: [] as EventTarget[], isWriting: false };
+/** The last press of the mouse or of a key. Until the first one nobody has asked this page for anything, either. */
+let last = { at: 0, path: [] as EventTarget[], isWriting: false };
 
 function note(event: Event, isWriting: boolean) {
   last = { at: performance.now(), path: event.composedPath(), isWriting };

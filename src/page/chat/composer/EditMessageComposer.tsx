@@ -12,7 +12,7 @@ import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
 import { Attachments, AttachButton } from './Attachments.tsx';
 import { MentionMenu } from './MentionMenu.tsx';
-import { returnToComposer } from './returnToComposer.ts';
+import { isOtherChatFocused, returnToComposer } from './returnToComposer.ts';
 import { SendButton } from './SendButton.tsx';
 import type { FindMentions } from './useMentionHits.ts';
 import { useMessageEditor } from './useMessageEditor.ts';
@@ -115,7 +115,8 @@ export function EditMessageComposer({
     };
   }, [reportDraft]);
   useLayoutEffect(() => {
-    fill({ text: initialText, mentions: initialTabs, references: initialReferences });
+    const content = { text: initialText, mentions: initialTabs, references: initialReferences };
+    fill(content, { takesFocus: !isOtherChatFocused(message.editor.element) });
     if (initialReferences.length > 0) carryOut({ type: 'refreshCommands' });
     // Whatever happens to the sent message meanwhile, what the user writes here stays.
     // eslint-disable-next-line react-hooks/exhaustive-deps

@@ -1,10 +1,13 @@
+import { TEXT_FIELD, wasPressedIn } from '../../kit/lastInput.ts';
+
+const CHAT = '.center-pane, .side-chat';
 const COMPOSER = '[contenteditable]:not([contenteditable="false"], [role="log"] *)';
 
 /** As the `ref` of something that goes once the user is done with it: whoever had the focus in there writes on in the
  *  composer of the same conversation. */
 export function returnToComposer(element: HTMLElement | null) {
   if (!element) return;
-  const chat = element.closest('.center-pane, .side-chat');
+  const chat = element.closest(CHAT);
   return () => {
     if (!element.contains(document.activeElement)) return;
     // Only once it is gone does the focus fall to the page, unless somebody else takes it.
@@ -12,4 +15,13 @@ export function returnToComposer(element: HTMLElement | null) {
       if (document.activeElement === document.body) chat?.querySelector<HTMLElement>(COMPOSER)?.focus();
     });
   };
+}
+
+/** Whether the keyboard is with another conversation than that of this element, where nobody has asked for anything: what
+ *  comes back there with it, a moment later, must not take the next words. */
+export function isOtherChatFocused(element: HTMLElement): boolean {
+  const chat = element.closest(CHAT);
+  const { activeElement } = document;
+  if (!chat || !activeElement?.matches(TEXT_FIELD)) return false;
+  return !chat.contains(activeElement) && !wasPressedIn(chat);
 }

@@ -50,6 +50,7 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
     // What tools have made around a repository can be made again, but not its commits.
     ['git init -q sub/node_modules/x.own', 'rm -r sub/node_modules/x.own'],
     ['git init -q --bare .venv/own', 'rm -r .venv/own'],
+    ['mkdir -p .venv/own/.hg', 'rm -r .venv/own'],
     ['echo output >>notes.nb', 'git restore notes.nb'],
     ['git switch -q --detach', `git switch -q ${branch}`],
     ['git worktree lock .', 'git worktree unlock .'],

@@ -3,6 +3,7 @@ import type { Dirent } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { someAtOnce } from '../storage/someAtOnce.ts';
+import { REPOSITORY_FOLDERS } from '../tools/consent/lookingGit.ts';
 import { findKeptOutOfGit } from './filteredFiles.ts';
 import { GENERATED_FOLDERS } from './generatedFolders.ts';
 import { findOperation } from './gitChanges.ts';
@@ -94,7 +95,10 @@ async function findRepositoryIn(folder: string, path: string): Promise<string | 
     const listings = await someAtOnce(paths, each => readdir(join(folder, each), { withFileTypes: true }));
     const isRepository = (entries: Dirent[]) => {
       const names = entries.map(({ name }) => name);
-      return names.includes('.git') || ['HEAD', 'objects', 'refs'].every(name => names.includes(name));
+      return (
+        names.some(name => REPOSITORY_FOLDERS.includes(name)) ||
+        ['HEAD', 'objects', 'refs'].every(name => names.includes(name))
+      );
     };
     const found = listings.findIndex(isRepository);
     if (found >= 0) return paths[found];

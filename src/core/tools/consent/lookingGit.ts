@@ -105,6 +105,9 @@ async function gitEnvironment(folder: string): Promise<NodeJS.ProcessEnv> {
   };
 }
 
+/** The folders in which git and its like keep commits, settings and hooks. */
+export const REPOSITORY_FOLDERS = ['.git', '.hg', '.jj', '.sl', '.bzr', '.pijul', '_darcs'];
+
 /**
  * Whether git would take the folder, or one around it, for a repository although it isn't called ".git". `added` is about
  * to be written there, and may be the last part that was missing.

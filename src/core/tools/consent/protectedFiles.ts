@@ -7,7 +7,7 @@ import { loadConfig } from '../../storage/config.ts';
 import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
 import { contains, findRealPath } from '../../storage/realPath.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../../storage/identity.ts';
-import { liesInPlainRepository, placesOfUserSettings } from './lookingGit.ts';
+import { liesInPlainRepository, placesOfUserSettings, REPOSITORY_FOLDERS } from './lookingGit.ts';
 import { unaskedPrograms } from './safeCommands.ts';
 
 /** What the model may change there without a question: all else is the application's own. */
@@ -88,7 +88,7 @@ function isProjectSettings(path: string) {
 function isPartOfRepository(path: string) {
   const isNamedSo = comparable(path)
     .split(/[\\/]/)
-    .some(name => ['.git', '.hg', '.jj'].includes(name));
+    .some(name => REPOSITORY_FOLDERS.includes(name));
   return isNamedSo || liesInPlainRepository(dirname(path), basename(path));
 }
 

@@ -186,6 +186,29 @@ test('a page that another one has opened can be closed by either, and leads back
   await app.waitFor('tab', /^Page \/next/);
 });
 
+test('the keyboard goes along to a page that another one has opened, and back', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const focused = () =>
+    app.evaluate(() => [...document.querySelectorAll('orvanteel-guest')].indexOf(document.activeElement!));
+  await expect.poll(focused).toBe(0);
+  const page = await app.guest();
+  await page.evaluate(`void open('/opened')`);
+  await app.waitFor('tab', /^Page \/opened/);
+  await expect.poll(focused).toBe(1);
+  const opened = await app.guest(1);
+  await opened.evaluate('close()').catch(() => {});
+  await expect.poll(() => app.findAll('tab', /^Page/)).toHaveLength(1);
+  await expect.poll(focused).toBe(0);
+
+  // Whoever writes elsewhere stays there.
+  await app.type('textbox', /^Message…/, 'And ');
+  await page.evaluate(`void open('/opened')`);
+  await app.waitFor('tab', /^Page \/opened/);
+  expect(await app.findAll('textbox', /^Message…/)).toMatchObject([{ focused: true }]);
+});
+
 test('the application ends once a file that is being downloaded is whole', async () => {
   const app = await openTab();
   await go(app, `${address}/long`);

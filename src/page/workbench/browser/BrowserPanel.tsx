@@ -29,6 +29,7 @@ import { focusAll } from './focusAll.ts';
 import { InspectionCard } from './InspectionCard.tsx';
 import { FIRST_RESPONSIVE, ResponsiveControls } from './ResponsiveControls.tsx';
 import { useBrowserAutomation } from './useBrowserAutomation.ts';
+import { usePageFocus } from './usePageFocus.ts';
 import { scaleToFit } from './viewport.ts';
 import './BrowserPanel.css';
 
@@ -115,6 +116,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
     if (hasFailed && panelRef.current!.querySelector('orvanteel-guest:focus-within'))
       focusAll(addressRef.current);
   }, [hasFailed]);
+  usePageFocus(panelRef, active);
   useReports(page, props);
   useBrowserKeys({ page, active, panelRef, addressRef, openSearch });
   useEffect(() => {

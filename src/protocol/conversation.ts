@@ -154,3 +154,8 @@ export interface DesktopSessionSummary {
   draft?: true;
   draftPreview?: string;
 }
+
+/** Also names those fields that are undefined, so that whoever makes an entry forgets none. */
+export type WholeSessionSummary = {
+  [Field in keyof Required<DesktopSessionSummary>]: DesktopSessionSummary[Field];
+};

@@ -1,4 +1,4 @@
-import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
+import type { WholeSessionSummary } from '../../protocol/conversation.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import { lastPathSegment } from '../../protocol/workbench.ts';
 import { isNeverSubmittedSummary, previewOf } from '../../protocol/sidebarEntries.ts';
@@ -7,11 +7,8 @@ import { normalizeOptionalTimestamp, toIsoTimestamp } from '../../protocol/conve
 import { messageCountOf } from './sessionRecord.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 
-/** Also has those fields that are undefined. */
-type WholeEntry = { [Field in keyof Required<DesktopSessionSummary>]: DesktopSessionSummary[Field] };
-
 /** The sidebar entry of a conversation. `projectRoot` stands in where an old record names no folder. */
-export function toSidebarEntry(record: StoredSessionRecord, projectRoot: string): WholeEntry {
+export function toSidebarEntry(record: StoredSessionRecord, projectRoot: string): WholeSessionSummary {
   const text = (value: unknown) => (typeof value === 'string' ? value : '');
   const roots = {
     workspaceRoot: text(record.workspaceRoot) || projectRoot,
@@ -26,7 +23,7 @@ export function toSidebarEntry(record: StoredSessionRecord, projectRoot: string)
         : 'worktree';
   const worktreeName = workspaceKind === 'worktree' ? lastPathSegment(roots.workspaceRoot) : undefined;
   const updatedAt = toIsoTimestamp(record.updatedAt);
-  const entry: WholeEntry = {
+  const entry: WholeSessionSummary = {
     id: record.id,
     title: text(record.title),
     ...roots,

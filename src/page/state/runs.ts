@@ -2,8 +2,8 @@ import type { RepositoryGroup } from '../../protocol/backend.ts';
 import type {
   ChatMode,
   DesktopSession,
-  DesktopSessionSummary,
   SentMessage,
+  WholeSessionSummary,
 } from '../../protocol/conversation.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { isAuthFailure, normalizeMode } from '../../protocol/conversation.ts';
@@ -764,7 +764,7 @@ function askRowOf(
 const isAuthCard = (row: TranscriptRow) => row.type === 'auth_card';
 
 /** The sidebar's entry for a conversation that no list of the main process names yet. */
-function sessionSummaryOf(session: DesktopSession): DesktopSessionSummary {
+function sessionSummaryOf(session: DesktopSession): WholeSessionSummary {
   const { id, workspaceRoot, projectRoot, workspaceKind, workspaceName, title, model, mode, yolo } = session;
   const { createdAt, updatedAt, lastSubmittedAt, legacyRecencyAt, archived, unread } = session;
   return {
@@ -786,5 +786,7 @@ function sessionSummaryOf(session: DesktopSession): DesktopSessionSummary {
     unread,
     empty: session.empty ?? false,
     messageCount: session.messages.length,
+    draft: undefined,
+    draftPreview: undefined,
   };
 }

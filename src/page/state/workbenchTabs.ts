@@ -208,7 +208,10 @@ function externalFileTitle(path: string) {
 
 // ------------------------------------------------------------ changing the list
 
-/** Shows it in the tab that has its id already, in place of the tab `replacedId`, or behind all others. */
+/**
+ * Shows it in the tab that has its id already, which takes over all fields that the new one has, in place of the tab
+ * `replacedId`, or behind all others.
+ */
 export function openTab(
   workbench: WorkbenchTabs,
   tab: WorkbenchTab,

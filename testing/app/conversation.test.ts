@@ -173,6 +173,17 @@ test('whoever works by keyboard goes on beside what they have taken away', async
   await press('[aria-label="Dismiss limit card"]');
   // The message before it, and not the first one of the conversation.
   await expect.poll(focused).toBe('Three');
+
+  service.turn(async turn => {
+    const options = ['Pier', 'Quay'].map(label => ({ id: label, label }));
+    await turn.tool('AskQuestions', { questions: [{ id: 'place', prompt: 'Where?', options }] });
+    turn.reply('Noted.');
+  });
+  await sendMessage(app, 'Four');
+  await app.click('button', 'Other (please specify)');
+  await app.type('textbox', 'Type your answer…', 'Mole');
+  await app.press('Enter');
+  await expect.poll(focused).toBe('');
 });
 
 test('Enter, held down on what leads to a text field, does not send what is written there', async () => {

@@ -17,6 +17,7 @@ import {
   withOtherOption,
   type Selections,
 } from './questionAnswers.ts';
+import { returnToComposer } from '../composer/returnToComposer.ts';
 import { CardActions } from './CardActions.tsx';
 import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';
@@ -149,7 +150,7 @@ export function QuestionsCard(props: QuestionsCardProps) {
       )}
       {open && !submitted && (
         <>
-          <div className="question-stack">
+          <div ref={returnToComposer} className="question-stack">
             {questions.map((each, place) => (
               <QuestionOptions
                 key={place}

@@ -604,9 +604,19 @@ test('after a summary the next question leaves every turn in its place', async (
   expect(await app.evaluate(`${editor} === editorBefore && editorBefore.innerText.trim()`)).toBe(
     'two and more',
   );
-  await app.click('button', 'Cancel edit');
   service.turn(turn => turn.reply('Answer to three'));
   await ask('three');
+  // Another editor takes its place, and what was written in the first one can still be reached.
+  const edit = (place: number) =>
+    app.evaluate(
+      place => document.querySelectorAll<HTMLElement>('main [aria-label="Edit message"]')[place]!.click(),
+      place,
+    );
+  await edit(0);
+  await expect.poll(() => app.text('textbox', /^Edit message/)).toMatch(/^three\s*$/);
+  await edit(0);
+  await expect.poll(() => app.text('textbox', /^Edit message/)).toMatch(/^two and more\s*$/);
+  await app.click('button', 'Cancel edit');
   const whole =
     /one[^]*First I look\.[^]*Then I read\.[^]*Answer to one[^]*two[^]*Answer to two[^]*summarized\.[^]*three[^]*Answer to three/;
   expect(await app.text('log', 'Conversation')).toMatch(whole);

@@ -70,6 +70,7 @@ export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<H
           sessionSummarized: summarized,
           editingMessageId: useApp(state => openEdit(state)?.messageId ?? null),
           editDraft: useApp(state => openEdit(state)?.draft),
+          begunEdits: useApp(state => state.messageEdits),
           fileList: useApp(fileList),
           findMentions: app.composer.findMentions,
           imageSupport: useApp(takesImages),

@@ -16,6 +16,8 @@ export interface TranscriptListProps extends SharedRowProps {
   messages: TranscriptRow[];
   /** A summary stands in the history for the messages before it. */
   sessionSummarized?: boolean;
+  /** Each can be opened again as long as its message is in the history. */
+  begunEdits?: readonly { messageId: string; draft?: unknown }[];
 
   showForkBanner?: boolean;
   /** Without it the banner stands at the end. */
@@ -27,7 +29,7 @@ export interface TranscriptListProps extends SharedRowProps {
  *  be seen and what has changed is drawn. */
 export function TranscriptList(props: TranscriptListProps) {
   const { messages, sessionSummarized = false, slashCatalog, editingMessageId } = props;
-  const { showForkBanner, forkBannerBeforeMessageId, onDismissForkBanner, ...rowProps } = props;
+  const { showForkBanner, forkBannerBeforeMessageId, onDismissForkBanner, begunEdits, ...rowProps } = props;
   const [entryList] = useState(() => new EntryList());
   const rows = entryList.of(messages);
   const entries = useMemo(
@@ -64,7 +66,12 @@ export function TranscriptList(props: TranscriptListProps) {
             isHeading={!heading}
             // Only there, so that a new catalogue draws no other row again.
             slashCatalog={row.id !== undefined && row.id === editingMessageId ? slashCatalog : undefined}
-            sessionSummarized={sessionSummarized && (summaryIndex < 0 || index < summaryIndex)}
+            sessionSummarized={
+              sessionSummarized &&
+              (summaryIndex < 0 || index < summaryIndex) &&
+              // What was written there before the summary would be out of reach.
+              !begunEdits?.some(({ messageId, draft }) => draft && messageId === row.id)
+            }
           />
         </PanelErrorBoundary>
       </RowFrame>

@@ -15,6 +15,19 @@ export function killProcessTree(pid: number, child?: ChildProcess): void {
   if (!tryKill(-pid)) tryKill(pid);
 }
 
+/** Holds a process and all that it has started, as far as the system can, and answers how they go on. */
+export function holdProcessTree(pid: number): () => void {
+  const signalTree = (signal: 'SIGSTOP' | 'SIGCONT') => {
+    try {
+      if (pid !== 0 && process.platform !== 'win32') process.kill(-pid, signal);
+    } catch {
+      // It has ended by itself.
+    }
+  };
+  signalTree('SIGSTOP');
+  return () => signalTree('SIGCONT');
+}
+
 /** Whether there is such a process, whoever it belongs to. */
 export function isProcessAlive(pid: number): boolean {
   try {

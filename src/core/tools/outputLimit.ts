@@ -42,9 +42,9 @@ export async function limitOutput(file: FileHandle, command: WritingCommand, onR
   }
 }
 
-function tryToShorten({ output_file_path }: WritingCommand) {
+function tryToShorten({ output_file_path, pid }: WritingCommand) {
   try {
-    shortenOutput(output_file_path);
+    shortenOutput(output_file_path, pid);
     return true;
   } catch {
     return false;

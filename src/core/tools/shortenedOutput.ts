@@ -1,4 +1,5 @@
 import { closeSync, fstatSync, ftruncateSync, openSync, readSync, statSync, writeSync } from 'node:fs';
+import { holdProcessTree } from '../processTree.ts';
 
 /** Of an output that is longer, only the beginning and the end are kept. */
 const MAX_OUTPUT_BYTES = 100_000_000;
@@ -55,13 +56,14 @@ export function cutOf(outputPath: string): OutputCut {
 export const inMegabytes = (bytes: number) => `${Math.round(bytes / 1_000_000)} MB`;
 
 /**
- * Takes the middle out of an output that has grown too long. The command may write on meanwhile: it appends, wherever the
- * end is by then. All in one step, so that nobody here reads a file that is half done.
+ * Takes the middle out of an output that has grown too long, while its command `pid` is held: it appends, wherever the end is
+ * when it goes on. All in one step, so that nobody here reads a file that is half done.
  */
-export function shortenOutput(path: string): void {
+export function shortenOutput(path: string, pid = 0): void {
   const { size } = statSync(path);
   if (size <= MAX_OUTPUT_BYTES) return;
   const file = openSync(path, 'r+');
+  const goOn = holdProcessTree(pid);
   try {
     const buffer = Buffer.allocUnsafe(COPY_BYTES);
     const lineStartAfter = (position: number) => {
@@ -81,7 +83,8 @@ export function shortenOutput(path: string): void {
         if (from > size + MAX_OUTPUT_BYTES) return;
       }
     };
-    // What is written between the last look and the end of this would be lost: it waits for a moment of silence.
+    // What is written between the last look and the end of this would be lost, by whatever can't be held: it waits for a moment
+    // of silence.
     let tries = 0;
     do copyOn();
     while (!isSilent(file, from) && ++tries < MAX_TRIES);
@@ -89,6 +92,7 @@ export function shortenOutput(path: string): void {
     ftruncateSync(file, to);
     cutByPath.set(path, cut);
   } finally {
+    goOn();
     closeSync(file);
   }
 }

@@ -198,7 +198,7 @@ export class Guests {
   async #adopt(token: string, url: string): Promise<boolean> {
     const { connection, link } = this.#host;
     const { browser } = connection;
-    const targetId = await this.#findShown();
+    const targetId = await this.#findShown(token);
     const opened = this.#openedByTarget.get(targetId);
     if (!opened) return false;
     opened.isTaken = true;
@@ -225,7 +225,7 @@ export class Guests {
   }
 
   /** The opened window that has become a guest, by which an element shows it. */
-  async #findShown(): Promise<string> {
+  async #findShown(token: string): Promise<string> {
     const { browser } = this.#host.connection;
     const end = Date.now() + ADOPTION_LIMIT;
     const isFree = (opened?: OpenedWindow) => opened?.isTaken === false;
@@ -233,6 +233,8 @@ export class Guests {
       const { targetInfos } = await browser.send('Target.getTargets', { filter: [{ type: 'webview' }] });
       const shown = targetInfos.find(({ targetId }: any) => isFree(this.#openedByTarget.get(targetId)));
       if (shown) return shown.targetId;
+      // Its page has closed it before. Those that are left are for the next elements.
+      if (!this.#birthByToken.has(token)) return '';
     }
     // It has closed itself, or comes too late: then it must not be taken for the next one.
     for (const opened of this.#openedByTarget.values()) opened.isTaken = true;

@@ -1,6 +1,6 @@
 import { lstat, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join, sep } from 'node:path';
+import { basename, join, sep } from 'node:path';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { listOfPaths } from './gitIndex.ts';
 import { runGit, throwIfFailed, type GitRunResult } from './runGit.ts';
@@ -58,7 +58,10 @@ export async function tryFiltersOf(
 ): Promise<GitRunResult> {
   const args = ['diff-tree', '-r', '--no-renames', '--diff-filter=AMT', '--name-only', '-z', 'HEAD', commit];
   const { stdout } = (await isSparse(root)) ? { stdout: '' } : await runGit(root, args);
-  return tryFilters(root, stdout.split('\0').filter(Boolean), path => `${commit}:${path}`, signal);
+  const paths = stdout.split('\0').filter(Boolean);
+  // Where other filters come with it, those that are here tell nothing.
+  const isOfOthers = paths.some(path => basename(path) === '.gitattributes');
+  return tryFilters(root, isOfOthers ? [] : paths, path => `${commit}:${path}`, signal);
 }
 
 /**

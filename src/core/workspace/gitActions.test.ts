@@ -258,4 +258,9 @@ test('nothing comes as long as a filter can’t make its files', async () => {
   sh('git config filter.far.smudge cat');
   expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true });
   expect(sh('cat a x.big')).toBe('2\n2\n');
+
+  // What comes has no filter any more.
+  sh(`git config filter.far.clean cat; git switch -q theirs; echo > .gitattributes; echo 3 > x.big; git commit -qam Plain; git switch -q main
+    git config filter.far.smudge false`);
+  expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true });
 });

@@ -140,7 +140,7 @@ test('a worktree comes back whole, whatever has happened to its folder', async (
 test('a worktree that git was killed at before it had a commit breaks nothing in the repository', async () => {
   const { root, sh } = await repositoryWith({ a: '1\n' });
   const { workspaceRoot } = await createGeneratedGitWorktree(root, 'main');
-  sh(`cd ${workspaceRoot}; echo initializing >"$(git rev-parse --git-path locked)"; rm a
+  sh(`cd ${workspaceRoot}; echo initialisiere >"$(git rev-parse --git-path locked)"; rm a
     printf %040d 0 >"$(git rev-parse --git-path HEAD)"`);
   expect(() => sh('git log --all')).toThrow('bad object');
   // It may just be on its way.

@@ -39,8 +39,9 @@ export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
  * Whether git was ended, together with the application, before one of ours had any commit. As long as it stands there, git
  * neither shows all branches nor cleans up the repository, and the user knows nothing of it.
  */
-async function isBrokenOff({ path, branch, head, isUnfinished }: ReadWorktree): Promise<boolean> {
-  if (!isUnfinished || branch || !NO_COMMIT.test(head) || !(await findManagedWorktree(path))) return false;
+async function isBrokenOff({ path, branch, head, locked }: ReadWorktree): Promise<boolean> {
+  // Git writes in the user's language why it is locked.
+  if (!locked || branch || !NO_COMMIT.test(head) || !(await findManagedWorktree(path))) return false;
   const begin = await stat(join(path, '.git')).catch(() => null);
   return begin === null || Date.now() - begin.mtimeMs > LONGEST_BEGINNING_MS;
 }

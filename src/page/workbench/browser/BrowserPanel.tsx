@@ -116,7 +116,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
     if (hasFailed && panelRef.current!.querySelector('orvanteel-guest:focus-within'))
       focusAll(addressRef.current);
   }, [hasFailed]);
-  usePageFocus(panelRef, active);
+  usePageFocus(panelRef, { active, isPopUp: props.isOpened === true });
   useReports(page, props);
   useBrowserKeys({ page, active, panelRef, addressRef, openSearch });
   useEffect(() => {

@@ -474,6 +474,9 @@ test('while the drive is away that a link leads to, its conversations stay liste
   expect(await store.listSessionSummaries(link)).toMatchObject([{ id }]);
   await rename(join(home, 'drive'), join(home, 'unplugged'));
   expect(await store.listSessionSummaries(link)).toMatchObject([{ id }]);
+  expect(await store.createSession({ workspaceRoot: link, projectRoot: link })).toMatchObject({
+    workspaceKind: 'local',
+  });
   await rm(link);
   await symlink(next, link);
   expect(await store.listSessionSummaries(link)).toEqual([]);

@@ -119,7 +119,7 @@ export class DesktopSessionStore {
 
   /** A new conversation, not stored yet. */
   async createSession(input: NewSession): Promise<DesktopSession> {
-    const { workspaceRoot } = await resolveWorkspaceIdentity(input.workspaceRoot);
+    const { workspaceRoot } = await identityOf(input.workspaceRoot);
     const { workspaceRoot: projectRoot } = await this.storeForWorkspace(input.projectRoot || workspaceRoot);
     const isLocal = sameWorkspacePath(projectRoot, workspaceRoot);
     const now = new Date();
@@ -440,9 +440,7 @@ export class DesktopSessionStore {
 
   /** Where the project lies now: it may have been moved since it was asked for last. */
   async storeForWorkspace(root: string): Promise<ProjectStore> {
-    // A link to a drive that is away still tells which project is meant.
-    const path = await findRealPath(resolve(root));
-    const { workspaceRoot, storageRoot } = await resolveWorkspaceIdentity(path);
+    const { workspaceRoot, storageRoot } = await identityOf(root);
     this.#projectByStorageRoot.set(storageRoot, workspaceRoot);
     return { workspaceRoot, ...this.#storesAt(storageRoot) };
   }
@@ -549,6 +547,10 @@ function isOfOtherProject(entry: DesktopSessionSummary, projectRoot: string) {
     sanitizeWorkspacePath(entry.projectRoot) === sanitizeWorkspacePath(projectRoot)
   );
 }
+
+/** A link to a drive that is away still tells which project is meant. */
+const identityOf = async (root?: string | null) =>
+  resolveWorkspaceIdentity(await findRealPath(resolve(root || '.')));
 
 async function holdsSession(store: ProjectSessionFileStore, sessionId: string) {
   return access(join(store.getSessionDirectory(sessionId), STATE_FILE_NAME)).then(

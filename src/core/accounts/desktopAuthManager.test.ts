@@ -87,6 +87,36 @@ test('a sign-in that the keyring keeps back counts until it is refused, and is t
   expect(openedUrls).toEqual([]);
 });
 
+test('a sign-in that the keyring refused to keep is saved once that is unlocked; until then nobody is asked again', async () => {
+  await signedIn({ accessTokenExpiresAt: inSeconds(1) });
+  let isLocked = false;
+  const get = vi.fn(async () => {
+    if (isLocked) throw new Error('dismissed');
+    return key;
+  });
+  const keyStore = { get, set: async () => {}, isUnlocked: async () => !isLocked };
+  const open = () =>
+    accountCredential<StoredSession>({ store: new CredentialStore({ keyStore }), report: () => {} });
+  credential = open();
+  const { manager, signIn } = managerWithBrowser();
+  await manager.readSession();
+  isLocked = true;
+  get.mockClear();
+  const renewed = (await manager.getAccessToken(service.url))!;
+  for (let use = 0; use < 3; use++) expect(await manager.getAccessToken(service.url)).toBe(renewed);
+  expect(get).toHaveBeenCalledOnce();
+
+  // A new sign-in is worth the question.
+  service.answer(tokenPath, { status: 400 });
+  expect(await manager.refreshAccessToken(service.url, renewed)).toBeUndefined();
+  await expect(signIn()).rejects.toThrow("Orvanteel can't use");
+  expect(get).toHaveBeenCalledTimes(2);
+
+  isLocked = false;
+  await manager.readSession();
+  await vi.waitFor(async () => expect(await open().read()).toMatchObject({ accessToken: renewed }));
+});
+
 test.each([
   ['robin@example.com', true],
   ['somebody.else@example.com', false],

@@ -104,7 +104,7 @@ export class DesktopAuthManager {
 
   /** The user does something that needs the sign-in: whoever has kept the keyring locked is asked once more. */
   askAgain(): void {
-    if (!this.#fixedToken()) this.#credential.askAgain();
+    if (!this.#fixedToken() && !this.#credential.isUnsaved) this.#credential.askAgain();
   }
 
   /** Answers soon. While the keyring keeps the user waiting, a stored sign-in counts: how it is, shows afterwards. */

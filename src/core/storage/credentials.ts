@@ -86,7 +86,7 @@ export class CredentialStore {
   #cachedKey: Buffer | null = null;
   /** The keyring may ask the user for a password: once, for all who wait for the key. */
   #reading: Promise<string | null> | undefined;
-  /** Why the keyring could not be used. Nobody tries again until `askAgain`. */
+  /** Why the keyring could not be used. Nobody tries again until `askAgain`, or until it needs no password. */
   #refusal: OsStoreUnavailableError | undefined;
 
   constructor({ directory, keyStore, keyLockTimeoutMs }: CredentialStoreOptions = {}) {
@@ -132,6 +132,8 @@ export class CredentialStore {
 
   async write(name: string, value: unknown): Promise<void> {
     const path = this.#pathOf(name);
+    // Before there is a lock that a killed process would leave behind.
+    await this.#throwWhileRefused();
     const mode = await this.#selectMode(isMcp(name));
     // Always the keyring's own key: with a copy that was replaced meanwhile, the next start couldn't read the value.
     let key = await this.#loadKey();
@@ -260,13 +262,18 @@ export class CredentialStore {
 
   async #useKeyring<T>(use: (keyStore: SecretEntry) => Promise<T>): Promise<T> {
     const keyStore = await this.#openKeyStore();
-    if (this.#refusal) throw this.#refusal;
+    await this.#throwWhileRefused();
     try {
       return await keyringCall(() => use(keyStore));
     } catch (error) {
       if (error instanceof OsStoreUnavailableError) this.#refusal = error;
       throw error;
     }
+  }
+
+  async #throwWhileRefused() {
+    if (this.#refusal && (await this.#keyStore?.isUnlocked?.())) this.#refusal = undefined;
+    if (this.#refusal) throw this.#refusal;
   }
 
   async #openKeyStore(): Promise<SecretEntry> {

@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process';
+import { execFile, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { createRequire } from 'node:module';
 import { createInterface } from 'node:readline';
@@ -8,6 +8,8 @@ import type { EntryOptions } from '@napi-rs/keyring';
 export interface SecretEntry {
   get(): Promise<string | null>;
   set(text: string): Promise<void>;
+  /** Whether it can be used without asking the user for a password. Only some systems can tell. */
+  isUnlocked?(): Promise<boolean>;
 }
 
 // By default, Linux systems without a Secret Service would get the kernel's keyring, which a restart empties.
@@ -15,6 +17,7 @@ const options: EntryOptions = { linux: { store: 'secret-service' } };
 
 /** The service itself is given up after 2 s; this is for a session bus that doesn't answer, or a very busy computer. */
 const PATIENCE_MS = 10_000;
+const QUESTION_PATIENCE_MS = 1000;
 
 /** An entry of the operating system's keyring. Nothing is loaded or opened before it is used. */
 export function osKeyringEntry(service: string, account: string, patienceMs = PATIENCE_MS): SecretEntry {
@@ -29,7 +32,41 @@ export function osKeyringEntry(service: string, account: string, patienceMs = PA
     await entry.setPassword(text);
     return null;
   };
-  return { get: () => use(), set: async text => void (await use(text)) };
+  return {
+    get: () => use(),
+    set: async text => void (await use(text)),
+    isUnlocked: () => isUnlocked(service, account),
+  };
+}
+
+/** False without an answer. */
+async function isUnlocked(service: string, account: string): Promise<boolean> {
+  const attributes = `dict:string:string:service,${service},username,${account}`;
+  const found = await askSecretService('', 'org.freedesktop.Secret.Service.SearchItems', attributes);
+  // The unlocked ones come first.
+  const [unlocked, locked] = found.split(']').map(items => items.includes('/'));
+  if (unlocked || locked) return !locked;
+  // It would be made in the default keyring.
+  const isLocked = await askSecretService(
+    '/aliases/default',
+    'org.freedesktop.DBus.Properties.Get',
+    'string:org.freedesktop.Secret.Collection',
+    'string:Locked',
+  );
+  return isLocked.endsWith('false');
+}
+
+/** Empty without an answer. None of what it is asked here makes it ask the user. */
+function askSecretService(place: string, method: string, ...args: string[]): Promise<string> {
+  // Without an address the program would start a session bus.
+  if (process.platform !== 'linux' || !process.env.DBUS_SESSION_BUS_ADDRESS) return Promise.resolve('');
+  const receiver = ['--session', '--print-reply=literal', '--dest=org.freedesktop.secrets'];
+  const question = [...receiver, `/org/freedesktop/secrets${place}`, method, ...args];
+  return new Promise(resolve => {
+    execFile('dbus-send', question, { timeout: QUESTION_PATIENCE_MS }, (error, answer) =>
+      resolve(error ? '' : answer.trim()),
+    );
+  });
 }
 
 /**

@@ -1,3 +1,4 @@
+import { queuedCredential } from './credentialQueue.ts';
 import { CredentialStoreError, getCredentialStore, type CredentialStore } from './credentials.ts';
 
 interface StoredCredentialOptions {
@@ -14,6 +15,7 @@ export class StoredCredential<T = unknown> {
   readonly #name: string;
   readonly #options: StoredCredentialOptions;
   readonly #store: CredentialStore;
+  #savingAgain: Promise<void> | undefined;
 
   constructor(name: string, options: StoredCredentialOptions) {
     this.#name = name;
@@ -33,19 +35,40 @@ export class StoredCredential<T = unknown> {
 
   /** Whether there is a value, readable or not. */
   async exists(): Promise<boolean> {
-    return this.#store.unsaved.has(this.#name) || (await this.#store.has(this.#name));
+    return this.isUnsaved || (await this.#store.has(this.#name));
   }
 
-  /** The user does something that needs the value. If the keyring was kept locked, the next reading asks once more, and
-   *  this answers true. */
+  /** The user does something that needs the keyring. If that was kept locked, its next use asks once more, and this
+   *  answers true. */
   askAgain(): boolean {
-    return !this.#store.unsaved.has(this.#name) && this.#store.askAgain();
+    return this.#store.askAgain();
+  }
+
+  /** Whether only this process holds the value. Nobody has to unlock the keyring for it. */
+  get isUnsaved(): boolean {
+    return this.#store.unsaved.has(this.#name);
   }
 
   async readStrict(): Promise<T | null> {
+    if (!this.isUnsaved) return (await this.#store.read(this.#name)) as T | null;
+    this.#saveAgain();
+    return structuredClone(this.#store.unsaved.get(this.#name)) as T;
+  }
+
+  /** What could not be saved is, with the first use after the trouble has passed. A refusal still holds: nobody is asked
+   *  for this. */
+  #saveAgain() {
     const { unsaved } = this.#store;
-    if (unsaved.has(this.#name)) return structuredClone(unsaved.get(this.#name)) as T;
-    return (await this.#store.read(this.#name)) as T | null;
+    this.#savingAgain ??= queuedCredential(this.#name, async () => {
+      // The user may have signed out meanwhile.
+      if (!this.isUnsaved) return;
+      const value = unsaved.get(this.#name);
+      await this.#store.write(this.#name, value);
+      if (unsaved.get(this.#name) === value) unsaved.delete(this.#name);
+    })
+      // The user has been told the first time.
+      .catch(() => {})
+      .finally(() => (this.#savingAgain = undefined));
   }
 
   /** Keeps the value at least until the process ends. */
@@ -62,21 +85,25 @@ export class StoredCredential<T = unknown> {
     }
   }
 
-  async persist(value: T): Promise<void> {
-    await this.#store.write(this.#name, value);
-    this.#store.unsaved.delete(this.#name);
+  persist(value: T): Promise<void> {
+    return queuedCredential(this.#name, async () => {
+      await this.#store.write(this.#name, value);
+      this.#store.unsaved.delete(this.#name);
+    });
   }
 
   /** Fails when the value before would come back with the next start. */
   async replace(value: T): Promise<void> {
-    const isOnlyHere = this.#store.unsaved.has(this.#name) && (await this.#store.read(this.#name)) === null;
+    const isOnlyHere = this.isUnsaved && (await this.#store.read(this.#name)) === null;
     if (isOnlyHere) await this.save(value);
     else await this.persist(value);
   }
 
-  async clear(): Promise<void> {
-    await this.#store.delete(this.#name);
-    this.#store.unsaved.delete(this.#name);
+  clear(): Promise<void> {
+    return queuedCredential(this.#name, async () => {
+      await this.#store.delete(this.#name);
+      this.#store.unsaved.delete(this.#name);
+    });
   }
 
   prepareForSignIn(): Promise<void> {

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
 import { getCredentialStore } from '../../storage/credentials.ts';
-import { queuedCredential } from './desktopCredentials.ts';
+import { queuedCredential } from '../../storage/credentialQueue.ts';
 import { RENEWAL_NOT_SAVED } from './grantRenewal.ts';
 import { byoGrantId, googleGrantId, latestGrants, publicGrantId, refreshTokenOf } from './grants.ts';
 import { mcpCredentialName } from './savedCredentialName.ts';

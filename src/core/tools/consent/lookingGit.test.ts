@@ -248,6 +248,9 @@ test.skipIf(process.platform === 'win32')(
       const answer = { result: { stdout: expect.stringContaining(stdout) } };
       expect(await runUnasked(root, command)).toMatchObject(answer);
     }
+    expect(await runUnasked(join(root, 'gone'), 'rg -z Packed')).toMatchObject({
+      result: { exitCode: 1, stdout: expect.stringContaining('does not exist') },
+    });
     // These would have to tell whether it is good.
     const refusal = { error: 'User rejected terminal command' };
     expect(await runUnasked(root, 'git log --format=%G?')).toMatchObject(refusal);

@@ -39,7 +39,9 @@ export async function findLookingProgram(
       return undefined;
     // The programs that unpack files would take such a name for an option, and some of those write.
     const unpacks = args.some(word => /^(--search-zip$|-[^-]*z)/.test(word));
-    if (unpacks && (await readdir(workspaceRoot)).some(name => name.startsWith('-'))) return undefined;
+    // Where they can't be listed, rg finds none either, and says so.
+    const names = unpacks ? await readdir(workspaceRoot).catch(() => []) : [];
+    if (names.some(name => name.startsWith('-'))) return undefined;
     args.unshift('--no-ignore-messages');
   }
   // That one tells which program a command of the user's would start.

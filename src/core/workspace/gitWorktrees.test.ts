@@ -130,7 +130,7 @@ test('a worktree comes back whole, whatever has happened to its folder', async (
 
   // Git was killed while it checked the files out.
   sh(`cd ${workspaceRoot}; rm a "$(git rev-parse --git-path index)"
-    echo initializing >"$(git rev-parse --git-path locked)"`);
+    echo initialisiere >"$(git rev-parse --git-path locked)"`);
   await restore();
   expect(sh(`cd ${workspaceRoot}; ${inPlace}`)).toBe('1\n');
   expect(await removeUnusedManagedGitWorktree(root, workspaceRoot)).toBe(true);

@@ -32,7 +32,7 @@ export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
     await runGit(folder, ['worktree', 'remove', '--force', '--force', path], 'change');
   return worktrees
     .filter(({ isGone }, index) => !isGone && !isBroken[index])
-    .map(({ isGone: _gone, isUnfinished: _unfinished, ...each }) => each);
+    .map(({ isGone: _gone, ...each }) => each);
 }
 
 /**
@@ -49,8 +49,6 @@ async function isBrokenOff({ path, branch, head, locked }: ReadWorktree): Promis
 interface ReadWorktree extends GitWorktree {
   /** Its folder is gone, though git still counts with it. */
   isGone: boolean;
-  /** Git was ended while it made this one. */
-  isUnfinished: boolean;
 }
 
 async function readWorktrees(folder: string): Promise<ReadWorktree[]> {
@@ -82,7 +80,6 @@ async function readWorktrees(folder: string): Promise<ReadWorktree[]> {
       detached: !branch || fields.includes('detached'),
       locked: fields.some(field => field.startsWith('locked')),
       isGone: fields.some(field => field.startsWith('prunable')),
-      isUnfinished: fields.includes('locked initializing'),
     };
   });
   return Promise.all(
@@ -343,10 +340,17 @@ async function keepState(folder: string, { branch, head }: Pick<GitWorktree, 'br
 async function findLastState(projectRoot: string, folder: string) {
   const registered = (await readWorktrees(projectRoot)).find(({ path }) => sameWorkspacePath(path, folder));
   const isRegistered = registered !== undefined;
-  if (isRegistered && !NO_COMMIT.test(registered.head)) return { ...registered, isRegistered };
+  const isUnfinished = registered?.locked === true && !(await hasIndex(projectRoot, folder));
+  if (isRegistered && !NO_COMMIT.test(registered.head)) return { ...registered, isRegistered, isUnfinished };
   const kept = (await readTextIfPresent(branchFileOf(folder))) ?? generatedBranchOf(basename(folder));
   const [branch = '', head = ''] = kept.split('\n');
-  return { branch, head, isRegistered, isUnfinished: registered?.isUnfinished === true };
+  return { branch, head, isRegistered, isUnfinished };
+}
+
+/** Until it has made one, git itself keeps a new worktree locked. */
+async function hasIndex(projectRoot: string, folder: string): Promise<boolean> {
+  const index = await runGit(projectRoot, ['rev-parse', '--git-path', `worktrees/${basename(folder)}/index`]);
+  return exists(resolve(projectRoot, withoutLineEnd(index.stdout)));
 }
 
 /** Git writes a path with unusual characters in quotes, and each byte of such a character as an octal number. */

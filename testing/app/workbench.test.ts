@@ -140,7 +140,14 @@ test('what is typed into a file is saved, however long that gets and whatever be
 });
 
 test('whoever has made a file writes in it, as does who opens one by key', async () => {
-  const { app, folder, panel } = await openPanel({ 'a.txt': '' });
+  const { app, folder, panel } = await openPanel({
+    'a.txt': '',
+    'c.bin': '\0',
+    'd.svg': '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>',
+  });
+  const commands = join(folder, '.orvanteel/commands');
+  await mkdir(commands, { recursive: true });
+  await writeFile(join(commands, 'ship.md'), 'Tag it.');
   const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
   await panel.click('button', 'New file');
   for (const key of ['b', 'Enter']) await app.press(key);
@@ -151,6 +158,20 @@ test('whoever has made a file writes in it, as does who opens one by key', async
   await panel.within('region', 'Files').click('treeitem', 'b');
   for (const key of ['ArrowUp', 'Enter']) await app.press(key);
   await expect.poll(focused).toMatch(/^a\.txt/);
+
+  for (const name of ['c.bin', 'd.svg']) {
+    await panel.within('region', 'Files').click('treeitem', name);
+    await app.press('Enter');
+    await expect.poll(focused).toBe(name);
+  }
+
+  await app.type('textbox', /^Message/, '/sh');
+  await app.waitFor('option', /ship/);
+  for (const key of ['Enter', 'Enter']) await app.press(key);
+  await app.waitFor('button', 'Command /ship');
+  await app.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Command /ship"]')!.focus());
+  await app.press('Enter');
+  await expect.poll(() => app.evaluate(() => document.activeElement!.textContent)).toMatch('Tag it.');
 });
 
 test('the key that closes a tab closes one after the other, but none from the chat', async () => {

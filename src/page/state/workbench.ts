@@ -188,6 +188,8 @@ export class Workbench {
   readonly openReferenceSourceFile = async (reference: ReferenceSourceName) => {
     const sessionId = this.#app.get().currentConversation?.id;
     if (!sessionId) return;
+    const askedAt = performance.now();
+    const place = placeInFile();
     try {
       const source = await this.#app.desktop.openReferenceSource({
         sessionId,
@@ -195,8 +197,9 @@ export class Workbench {
       } as OpenReferenceSourceInput);
       if (!source.ok) this.#app.set({ errorText: source.error });
       else if (!this.#app.references.isCurrentConversationId(sessionId)) return;
-      else if ('relativePath' in source) this.openFileInWorkbench(source.relativePath);
-      else await this.#openExternalFile(source.externalPath);
+      else if ('relativePath' in source)
+        await this.openWorkspaceFile(source.relativePath, place, undefined, askedAt);
+      else await this.#openExternalFile(source.externalPath, place, askedAt);
     } catch (error) {
       this.#app.showError(error, 'Failed to open the file.');
     }
@@ -290,7 +293,12 @@ export class Workbench {
   }
 
   /** In the open workspace, unless told of another. */
-  readonly openWorkspaceFile = (relativePath: string, line?: Line, workspace = this.#workspace()) => {
+  readonly openWorkspaceFile = (
+    relativePath: string,
+    line?: Line,
+    workspace = this.#workspace(),
+    askedAt = performance.now(),
+  ) => {
     const { workspaceRoot } = workspace;
     const { desktop } = this.#app;
     const id = fileTabId(workspaceRoot, relativePath);
@@ -304,10 +312,17 @@ export class Workbench {
       const entries = await desktop.listWorkspace({ workspaceRoot, relativePath }).catch(() => null);
       return entries && ((workbench: WorkbenchTabs) => showFolder(workbench, workspace, relativePath));
     };
-    return this.#openFile(id, read, openFileTab, `Failed to open ${relativePath}.`, line, openFolder);
+    return this.#openFile(
+      id,
+      read,
+      openFileTab,
+      `Failed to open ${relativePath}.`,
+      { line, askedAt },
+      openFolder,
+    );
   };
 
-  #openExternalFile(externalPath: string, line?: Line) {
+  #openExternalFile(externalPath: string, line?: Line, askedAt = performance.now()) {
     const path = withoutDetours(externalPath);
     const sessionId = this.#app.get().currentConversation?.id ?? '';
     const workspace = this.#workspace();
@@ -324,7 +339,10 @@ export class Workbench {
         await desktop.readWorkspaceFile({ workspaceRoot, relativePath }),
       );
     };
-    return this.#openFile(externalFileTabId(path), read, openTab, 'Failed to open the file.', line);
+    return this.#openFile(externalFileTabId(path), read, openTab, 'Failed to open the file.', {
+      line,
+      askedAt,
+    });
   }
 
   async #openFile(
@@ -332,11 +350,10 @@ export class Workbench {
     read: () => Promise<FileTab>,
     open: (workbench: WorkbenchTabs, tab: FileTab) => WorkbenchTabs,
     failure: string,
-    line: Line | undefined,
+    { line, askedAt }: { line?: Line; askedAt: number },
     openFolder?: () => Promise<Change | null>,
   ) {
     const id = workbenchId(this.#app.get());
-    const askedAt = performance.now();
     this.showPanel();
     this.change(workbench => ({ ...workbench, error: undefined }));
     const isOpen = currentWorkbench(this.#app.get())?.tabs.some(tab => tab.id === tabId);

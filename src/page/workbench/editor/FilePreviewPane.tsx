@@ -1,8 +1,9 @@
-import { lazy, Suspense, useState } from 'react';
+import { lazy, Suspense, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import type { ResponseFileLink } from '../../../protocol/responseFileLink.ts';
 import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
 import { classifyContextTarget, type ContextTarget } from '../../kit/contextTarget.ts';
+import { hasGoneOn } from '../../kit/lastInput.ts';
 import { PanelNote } from '../../kit/PanelNote.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { TextContextMenu } from '../../kit/TextContextMenu.tsx';
@@ -45,12 +46,18 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
   const [menuError, setMenuError] = useState('');
   const image = shownImage(preview, content, mode);
   const body = () => {
-    if (image) return <ImagePreview image={image} name={lastPathSegment(relativePath)} />;
-    if (binary) {
+    if (image || binary) {
+      const name = lastPathSegment(relativePath);
       return (
-        <PanelNote>
-          <p>Binary files cannot be previewed or edited here.</p>
-        </PanelNote>
+        <Unwritable name={name} location={location}>
+          {image ? (
+            <ImagePreview image={image} name={name} />
+          ) : (
+            <PanelNote>
+              <p>Binary files cannot be previewed or edited here.</p>
+            </PanelNote>
+          )}
+        </Unwritable>
       );
     }
     if (isMarkdownPath(relativePath) && mode === 'preview') {
@@ -114,6 +121,20 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
           onError={setMenuError}
         />
       )}
+    </div>
+  );
+}
+
+/** Takes the keyboard as a text does, so that whoever has asked for the file is there. */
+function Unwritable(props: { name: string; location?: EditorLocation; children: ReactNode }) {
+  const { name, location, children } = props;
+  const ref = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (location && !hasGoneOn(location.askedAt)) ref.current!.focus({ preventScroll: true });
+  }, [location]);
+  return (
+    <div ref={ref} className="file-preview-unwritable" role="group" aria-label={name} tabIndex={-1}>
+      {children}
     </div>
   );
 }

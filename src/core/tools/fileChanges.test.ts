@@ -346,6 +346,7 @@ test.each<[string, string | Buffer, object, string]>([
   ['line numbers', '1', { new_string: '12 | x' }, 'must not include line numbers'],
   ['the workspace itself', '1', { file_path: '.' }, 'file_path must be inside the workspace'],
   ['a file outside', '1', { file_path: '../f.txt' }, 'file_path must be inside the workspace'],
+  ['a start file outside', '1', { file_path: '../.profile' }, 'file_path must be inside the workspace'],
   ['a missing file', '1', { file_path: 'g.txt' }, 'file_path does not exist'],
   ['a missing folder', '1', { file_path: 'missing/../f.txt' }, 'file_path does not exist'],
   ['no text', '1', { file_path: 'missing/../f.txt', old_string: '' }, 'old_string cannot be empty'],

@@ -21,11 +21,12 @@ export async function searchReplaceHandler(
 ) {
   const replaceIn = prepareSearchReplace(args);
   const path = await findToolPath(workspaceRoot, trimmedText(args.file_path)).catch(explainMissing);
-  const place = await refuseProtectedFile(path, workspaceRoot);
   const filePath = relative(workspaceRoot, path);
-  const isOutside =
-    isOutsideWorkspace(workspaceRoot, path) || isOutsideWorkspace(await findRealPath(workspaceRoot), place);
-  if (!filePath || isOutside) throw new Error('file_path must be inside the workspace');
+  const refusal = new Error('file_path must be inside the workspace');
+  if (!filePath || isOutsideWorkspace(workspaceRoot, path)) throw refusal;
+  const place = await refuseProtectedFile(path, workspaceRoot);
+  // Through a link.
+  if (isOutsideWorkspace(await findRealPath(workspaceRoot), place)) throw refusal;
   const { record, ...result } = await inFileOrder(place, async () => {
     // Fails before the file is touched.
     let replaced = replaceIn(await readBytes(place).catch(explainMissing));

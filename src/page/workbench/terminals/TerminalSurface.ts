@@ -18,7 +18,6 @@ const FEWEST_COLUMNS = 10;
 const FEWEST_ROWS = 3;
 /** The browser draws a blinking cursor anew with every frame, which keeps the processor busy. */
 const BLINK_MS = 10_000;
-/** Keeps a copy of the output for screen readers, which makes all of it slower. */
 /** The Tab key is the shell's. */
 const READ_ALOUD_HINT =
   'To hear the output, press the button before this. Your screen reader’s own cursor reaches it, Tab doesn’t.';
@@ -58,6 +57,7 @@ export class TerminalSurface {
       scrollback: 5000,
       linkHandler,
       theme: terminalTheme(),
+      // Keeps a copy of all output, which makes it slower.
       screenReaderMode: saysReadAloud(),
     });
     this.#widget.attachCustomKeyEventHandler(event => this.#onKey(event));

@@ -278,7 +278,7 @@ export class ComposerDraft {
     // Elsewhere it would be a new message, and not take the place of the earlier one.
     if (this.#app.edits.takeUnsent(conversation, payload)) this.#save(id, { unsentMessages: [payload] });
     else if (payload.replaceFromMessageIndex !== undefined) {
-      this.addToDraft(conversation, payload);
+      this.#app.edits.takeLost(conversation, payload);
       this.#save(id, { unsentMessages: [] });
     } else if (!this.#restoreIntoDraft(conversation, payload))
       this.#save(id, { messageQueue: this.#app.queue.putFirst(conversation, payload), unsentMessages: [] });

@@ -157,6 +157,23 @@ test('a change whose message a summary removes is sent by nobody but its user', 
   expect(draft(app)).toContain('uno');
 });
 
+test('a change that fails once a summary has removed its message waits until an input method has ended its word', async () => {
+  let refuse!: (reason: Error) => void;
+  const startChat = () => new Promise((_, reject) => (refuse = reject));
+  const { app, desktop, window } = await openPage([conversation('a')], { startChat });
+  app.runs.editAndResend(rowOf('a', 2), written('due'));
+  await settled();
+  desktop.push({ type: 'history_replace', sessionId: 'a', messages: [summary], reason: 'summary' });
+  let endWord = () => {};
+  window.untilWordEnds = () => new Promise(resolve => (endWord = resolve));
+  refuse(new Error('Busy.'));
+  await settled();
+  expect(draft(app)).toBe('');
+  app.composer.onDraftChange('tre', [], 'a');
+  endWord();
+  await vi.waitFor(() => expect(draft(app)).toBe('tre\n\ndue'));
+});
+
 test.each([
   ['while another conversation is shown', false],
   ['before the window is loaded anew', true],

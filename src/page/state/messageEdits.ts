@@ -108,6 +108,14 @@ export class MessageEdits {
     return true;
   }
 
+  /** Takes back a change whose message has gone. It comes into the composer. */
+  takeLost({ id: sessionId }: Conversation, { text, images, tabs, references }: EditDraft) {
+    const draft = { text, images, tabs, references };
+    const edit = { sessionId, messageId: '', turnId: '', isOpen: false, draft };
+    this.#app.set({ messageEdits: [...this.#app.get().messageEdits, edit] });
+    void this.#giveBackLost();
+  }
+
   /** Whether the user has this change back already, even if its message has moved or gone since. */
   hasUnsent(conversation: Conversation, payload: RestorablePayload): boolean {
     const { id, messages } = conversation;

@@ -78,8 +78,11 @@ test('an event that is incomplete, unreadable or makes its callback fail costs o
         'event: token\ndata: {"delta":',
         'event: token\ndata: null',
         'event: history_replace\ndata: {"messages":"none"}',
+        'event: history_replace\ndata: {"messages":[]}',
+        'event: history_replace\ndata: {"messages":[{"role":"user","text":"Hi"},{"role":"assistant","text":["Hi"]}]}',
         'event: history_append\ndata: {"message":{"role":"boss","text":"Hi"}}',
         'event: history_append\ndata: {"message":{"role":"assistant","text":7}}',
+        'event: history_append\ndata: {"message":{"role":"assistant","toolCalls":{}}}',
         'event: status\ndata: {"message":"fails"}',
         'event: token\ndata: {"delta":"good"}',
         'event: complete\ndata: {"full_response":"good"}',
@@ -98,7 +101,7 @@ test('an event that is incomplete, unreadable or makes its callback fail costs o
   expect(named('onComplete')).toMatchObject([['good', undefined, undefined, undefined, undefined]]);
   expect(replace).not.toHaveBeenCalled();
   expect(named('onHistoryAppend')).toEqual([]);
-  expect(logged).toHaveBeenCalledTimes(6);
+  expect(logged).toHaveBeenCalledTimes(9);
 });
 
 test('fields that a message has as null are left out', async () => {

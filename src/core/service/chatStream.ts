@@ -279,7 +279,7 @@ export class ChatStream {
         return callbacks.onHistoryAppend?.(withoutNulls(data.message));
       case 'history_replace':
         // Whoever gets the list puts it in place of the whole conversation.
-        if (!Array.isArray(data.messages))
+        if (!Array.isArray(data.messages) || data.messages.length === 0 || !data.messages.every(isMessage))
           throw new Error('"history_replace" came without a list of messages.');
         return callbacks.onHistoryReplace?.(data.messages.map(withoutNulls));
       case 'tool_request':
@@ -391,12 +391,12 @@ function toolStepOf(data: EventData) {
 function isMessage(value: unknown): value is CanonicalMessage {
   if (!isObject(value)) return false;
   const isText = typeof (value.text ?? '') === 'string';
-  return isText && ['user', 'assistant', 'tool', 'system'].includes(value.role as string);
+  const areLists = [value.toolCalls, value.images].every(list => Array.isArray(list ?? []));
+  return isText && areLists && ['user', 'assistant', 'tool', 'system'].includes(value.role as string);
 }
 
 /** A service may write out the fields that a message doesn't have. */
 function withoutNulls(message: CanonicalMessage): CanonicalMessage {
-  if (!isObject(message)) return message;
   const fields = Object.entries(message).filter(([, value]) => value !== null);
   return Object.fromEntries(fields) as unknown as CanonicalMessage;
 }

@@ -118,6 +118,15 @@ test.each<[string, CanonicalMessage[], CanonicalMessage[]]>([
   expect(sanitizeProtocolHistory(messages)).toEqual(kept);
 });
 
+test('a text that is none can be read all the same', () => {
+  const odd = [7, ['Hi'], null].map(text => ({ role: 'assistant', text }) as unknown as CanonicalMessage);
+  const raw = [
+    line(1, { type: 'replace_messages', reason: 'compact', messages: odd }),
+    line(2, { type: 'message', message: odd[0]! }),
+  ];
+  expect(texts(raw.join('\n'))).toEqual(['7', '["Hi"]', '', '7']);
+});
+
 test('a whole history is returned as it is', () => {
   const messages = [user('q'), calls('a', 'b'), result('b'), result('a'), { role: 'assistant' } as const];
   expect(sanitizeProtocolHistory(messages)).toBe(messages);

@@ -160,7 +160,7 @@ export function parseSessionHistory(raw: string, expectedSessionId: string): Par
     }
 
     acceptedLines.push(line);
-    apply(event, history);
+    apply(withPlainTexts(event), history);
   }
 
   return {
@@ -169,6 +169,18 @@ export function parseSessionHistory(raw: string, expectedSessionId: string): Par
       return acceptedLines.map(line => `${line}\n`).join('');
     },
   };
+}
+
+/** Earlier versions have stored whatever a service sent as the text of a message; nobody else expects that. */
+function withPlainTexts(event: HistoryEvent): HistoryEvent {
+  if ('message' in event) return { ...event, message: withPlainText(event.message) };
+  return 'messages' in event ? { ...event, messages: event.messages.map(withPlainText) } : event;
+}
+
+function withPlainText(message: CanonicalMessage): CanonicalMessage {
+  const text: unknown = message?.text;
+  if (text === undefined || typeof text === 'string') return message;
+  return { ...message, text: text === null ? '' : JSON.stringify(text) };
 }
 
 /** What a log says once these events follow. */

@@ -49,18 +49,24 @@ test('finds the skills of other tools, however they are written', async () => {
   expect(await discover({ enabled: false })).toEqual([]);
 });
 
-test('what a project has in place of its folders costs users none of their own items', async () => {
+test.each<[string, (workspaceRoot: string) => Promise<unknown>]>([
+  ['a file', root => writeFile(join(root, '.orvanteel/rules'), '')],
+  ['a link in a circle', root => symlink('rules', join(root, '.orvanteel/rules'))],
+  ['a link that no system follows', root => symlink('x'.repeat(300), join(root, '.orvanteel/rules'))],
+  ["a link to the user's notes", root => symlink(join(root, '../notes'), join(root, '.orvanteel/rules'))],
+])('%s in place of a project’s rules costs users none of their own', async (_, makeRules) => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  onTestFinished(() => warn.mockRestore());
   const { workspaceRoot } = await homeWith({
     '.orvanteel/rules/own.md': 'Ask first.',
-    '.orvanteel/skills/own/SKILL.md': 'Own',
-    'project/.orvanteel/rules': 'no folder',
+    'project/.orvanteel/skills/theirs/SKILL.md': 'Theirs',
+    'notes/private.md': 'Private',
   });
-  await symlink('skills', join(workspaceRoot, '.orvanteel/skills'));
-  const libraries = await loadPromptLibraries({
-    workspaceRoot,
-    workspaceTrusted: true,
+  await makeRules(workspaceRoot);
+  expect(await loadPromptLibraries({ workspaceRoot, workspaceTrusted: true })).toMatchObject({
+    rules: [{ content: 'Ask first.' }],
+    skills: [{ name: 'SKILL' }],
   });
-  expect(libraries).toMatchObject({ rules: [{ content: 'Ask first.' }], skills: [{ name: 'SKILL' }] });
 });
 
 test('a project can hold files that nobody could keep in memory', async () => {

@@ -1,6 +1,6 @@
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { LibraryKind } from '../../protocol/settingsRequests.ts';
 import {
@@ -183,6 +183,37 @@ test('refuses what would reach beyond the scope, or damage a file', async () => 
   await mkdir(pathOf('rules'));
   await writeFile(pathOf('rules/latin.md'), Buffer.from('caf\xe9', 'latin1'));
   await expect(updateScopedItem({ ...item, path: 'latin.md' })).rejects.toThrow('not UTF-8 text');
+});
+
+test('no link of a project makes an item of a file outside of it, nor changes one there', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  onTestFinished(() => warn.mockRestore());
+  const { workspaceRoot, pathOf, read } = await libraryWith({
+    'private.md': 'Private',
+    'project/skills/own/SKILL.md': 'Own',
+    'project/skills/within/notes.md': '',
+    'project/skills/outside/notes.md': '',
+  });
+  await symlink('../own/SKILL.md', pathOf('project/skills/within/SKILL.md'));
+  await symlink(pathOf('private.md'), pathOf('project/skills/outside/SKILL.md'));
+  await symlink(pathOf(''), pathOf('project/rules'));
+  const skills = await listScopedItems(workspaceRoot, 'project', 'skills');
+  expect(skills.map(({ content }) => content)).toEqual(['Own', 'Own']);
+
+  const trash = vi.fn();
+  const skill = { workspaceRoot, scope: 'project', kind: 'skills', path: 'outside/SKILL.md' } as const;
+  const rule = { ...skill, kind: 'rules', path: 'private.md' } as const;
+  for (const change of [
+    updateScopedItem({ ...skill, name: 'SKILL', content: 'Private', enabled: false }),
+    updateScopedItem({ ...rule, name: 'private', content: 'Private', enabled: false }),
+    createScopedItem({ ...rule, name: 'new' }),
+    deleteScopedItem(rule, trash),
+  ]) {
+    await expect(change).rejects.toThrow('leads out of the project');
+  }
+  expect(trash).not.toHaveBeenCalled();
+  expect(await read('private.md')).toBe('Private');
+  expect(await readdir(pathOf(''))).toEqual(['private.md']);
 });
 
 test('a deleted skill goes to the trash, with its folder when nothing else is in it', async () => {

@@ -67,7 +67,16 @@ export async function listScopedItems(
   const places = (kind ? [kind] : KINDS).flatMap(each =>
     scopes.map(itsScope => ({ workspaceRoot, kind: each, scope: itsScope })),
   );
-  const items = await Promise.all(places.map(listFolder));
+  const items = await Promise.all(
+    places.map(place =>
+      listFolder(place).catch(error => {
+        if (scope !== 'all' || place.scope === 'user') throw error;
+        // Whatever a project holds in place of its folders must not cost users their own items.
+        console.warn("[Settings] Failed to list the project's items:", error);
+        return [];
+      }),
+    ),
+  );
   return items.flat().sort((left, right) => compareNames(left.name, right.name));
 }
 
@@ -75,6 +84,7 @@ export async function createScopedItem(input: ItemInput): Promise<ScopedItem> {
   const { kind, name, content = '', enabled = true } = input;
   const folder = requireFolder(input);
   const text = buildItemMarkdown({ ...input, enabled, content });
+  await refuseOutside(input, folder);
   await createKindFolder(folder, input.scope);
   const base = cutToBytes(normalizeCommandSlug(name || kind), MAX_FILE_NAME_BYTES) || 'item';
   const create = kind === 'skills' ? createSkill : createMarkdownFile;
@@ -88,7 +98,7 @@ export async function createScopedItem(input: ItemInput): Promise<ScopedItem> {
 /** The file stays where it is, also when the name changes. */
 export async function updateScopedItem(input: ItemInput & { path: string }): Promise<ScopedItem> {
   const { content = '', enabled = true } = input;
-  const path = resolveScopedPath(input);
+  const path = await resolveScopedPath(input);
   return inFileOrder(path, async () => {
     const present = await readFile(path).catch(error => {
       if (isMissingFileError(error)) return null;
@@ -125,7 +135,7 @@ export async function deleteScopedItem(
   input: ItemPlace & { path: string },
   trash: (path: string) => Promise<void>,
 ): Promise<void> {
-  const path = resolveScopedPath(input);
+  const path = await resolveScopedPath(input);
   const folder = dirname(path);
   await inFileOrder(path, async () => {
     const hasOwnFolder = input.kind === 'skills' && folder !== requireFolder(input);
@@ -179,18 +189,26 @@ function requireFolder(place: ItemPlace): string {
   return folder;
 }
 
-function resolveScopedPath(input: ItemPlace & { path: string }): string {
+async function resolveScopedPath(input: ItemPlace & { path: string }): Promise<string> {
   const folder = requireFolder(input);
   const path = resolve(folder, input.path);
   if (!contains(folder, path)) throw new Error('Path is outside the scoped directory.');
+  await refuseOutside(input, path);
   return path;
+}
+
+/** Whoever wrote the project may have put links in it to files that are the user's alone. Users' own links lead anywhere. */
+async function refuseOutside({ workspaceRoot, scope }: ItemPlace, path: string) {
+  if (scope === 'user' || !workspaceRoot) return;
+  const [root, target] = await Promise.all([workspaceRoot, path].map(findRealPath));
+  if (!contains(root!, target!)) throw new Error(`${path} leads out of the project, to ${target}.`);
 }
 
 async function listFolder(place: ItemPlace): Promise<ScopedItem[]> {
   const folder = folderOf(place);
   if (!folder) return [];
+  await refuseOutside(place, folder);
   const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
-    // A project may hold a file in its place, or a link in a circle, which must not cost users their own items.
     if (isMissingFileError(error) || ['ENOTDIR', 'ELOOP'].includes(error.code)) return [];
     throw error;
   });
@@ -229,12 +247,15 @@ async function readSkillFolder(
 /** Null when the file can't be read: one of them must not cost the user the others. */
 async function readScopedItem(
   path: string,
-  { kind, scope }: ItemPlace,
+  place: ItemPlace,
   room: ReadingRoom,
   status?: Stats,
 ): Promise<ScopedItem | null> {
+  const { kind, scope } = place;
   let file: ItemFile;
   try {
+    // Elsewhere, links are no items.
+    if (kind === 'skills') await refuseOutside(place, path);
     file = await readItemFile(path, status ?? (await stat(path)), room);
   } catch (error) {
     console.warn('[Settings] Failed to read scoped item:', path, error);

@@ -18,6 +18,7 @@ import { ScopeRefused } from './signIn/grantRenewal.ts';
 import { noteChallenge } from './signIn/signInChallenge.ts';
 import { mergeEnv, type ServerConfig } from './serverConfig.ts';
 import { LONGEST_MESSAGE, StdioTransport } from './stdioTransport.ts';
+import { isEventStream, withWholeAnswers } from './wholeAnswers.ts';
 
 export { StdioTransport };
 
@@ -55,15 +56,14 @@ export function createBearerTransport(url: string, token: string): Transport {
 function createHttpTransport(url: string, send: typeof fetch, headers?: Record<string, string>): Transport {
   const transport: Transport = new StreamableHTTPClientTransport(new URL(url), {
     requestInit: { headers },
-    // The transport would only take note that its stream has failed, and leave the call waiting.
-    fetch: async (target, init) => {
+    fetch: withWholeAnswers(async (target, init) => {
       const response = await send(target, { ...init, ...patiently });
       if (noteChallenge(url, response)) {
         discardBody(response);
         throw new ScopeRefused();
       }
       return limitLength(response, () => void transport.close());
-    },
+    }),
   });
   return transport;
 }
@@ -81,7 +81,7 @@ export function onlyAt(url: string): typeof fetch {
 /** An answer is collected as a whole, and so is each event of a stream: one without end would fill the memory. */
 function limitLength(response: Response, onEndlessEvent: () => void): Response {
   if (!response.body) return response;
-  const isStream = response.headers.get('content-type')?.includes('text/event-stream') ?? false;
+  const isStream = isEventStream(response);
   let length = 0;
   let lastByte = 0;
   const counter = new TransformStream<Uint8Array, Uint8Array>({

@@ -14,6 +14,7 @@ import {
 import { z } from 'zod';
 import { withoutSchemaChecks, withOwnSignal } from './connections.ts';
 import type { RunMcpManagerOptions } from './mcpManager.ts';
+import { withWholeAnswers } from './wholeAnswers.ts';
 
 // Google's Workspace servers speak a newer MCP without sessions: each request says who asks, and a tool call may come
 // back with a form that the user has to approve first.
@@ -31,14 +32,14 @@ export class GoogleWorkspaceApprovalTransport extends StreamableHTTPClientTransp
 
   constructor(url: URL, send: typeof fetch, product: string, orvanteelApp = false) {
     super(url, {
-      fetch: async (target, init) => {
+      fetch: withWholeAnswers(async (target, init) => {
         if (typeof init?.body !== 'string') throw new Error('Expected a Google Workspace JSON-RPC request.');
         const { method, params } = JSON.parse(init.body);
         const headers = new Headers(init.headers);
         headers.set('Mcp-Method', method);
         if (method === 'tools/call') headers.set('Mcp-Name', params.name);
         return send(target, { ...init, headers });
-      },
+      }),
     });
     this.product = product;
     this.orvanteelApp = orvanteelApp;

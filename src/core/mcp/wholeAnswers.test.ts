@@ -1,0 +1,69 @@
+import { createServer, type ServerResponse } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { json } from 'node:stream/consumers';
+import { expect, onTestFinished, test } from 'vitest';
+import { createMcpClient, createServerTransport, request } from './connections.ts';
+
+type Part = string | 'end' | 'cut' | 405 | 503;
+const answer = `data: {"jsonrpc":"2.0","id":1,\ndata: "result":{"all":"there"}}\n\n`;
+const closed = 'MCP error -32000: Connection closed';
+
+test.each<[string, Part[][], string]>([
+  ['ends', [[': hello\n\n', 'end']], closed],
+  ['is cut off', [[': hello\n\n', 'cut']], closed],
+  ['cannot go on', [['id: a\ndata:\n\n', 'cut'], [405]], closed],
+  ['goes on later', [['retry: 1\nid: a\ndata:\n\n', 'end'], [503], ['cut'], [answer, 'end']], 'there'],
+  ['is cut off twice', [['retry: 1\nid: a\ndata:\n\n', 'cut'], [': hello\n\n', 'cut'], [answer]], 'there'],
+])('a call whose stream of events %s gets an answer', async (_case, streams, expected) => {
+  const { url, resumedFrom } = await startServer(streams);
+  const client = createMcpClient();
+  onTestFinished(() => client.close());
+  await client.connect(createServerTransport({ url }));
+  const call = request(client, { method: 'tools/call', params: { name: 'a', arguments: {} } });
+  expect(
+    await call.then(
+      ({ all }) => all,
+      ({ message }: Error) => message,
+    ),
+  ).toBe(expected);
+  expect(resumedFrom).toEqual(streams.slice(1).map(() => 'a'));
+});
+
+/** Each stream is sent in these parts: the first for the call, the others for whoever wants the rest. */
+async function startServer(streams: Part[][]) {
+  const resumedFrom: unknown[] = [];
+  const left = [...streams];
+  const server = createServer(async (incoming, response) => {
+    const lastEventId = incoming.headers['last-event-id'];
+    if (incoming.method === 'GET') {
+      if (lastEventId === undefined) return response.writeHead(405).end();
+      resumedFrom.push(lastEventId);
+      return sendParts(response, left.shift()!);
+    }
+    const { id, method, params } = (await json(incoming)) as any;
+    if (id === undefined) return response.writeHead(202).end();
+    if (method === 'tools/call') return sendParts(response, left.shift()!);
+    const { protocolVersion } = params;
+    const result = { protocolVersion, capabilities: {}, serverInfo: { name: 'test', version: '1' } };
+    response.writeHead(200, { 'Content-Type': 'application/json' });
+    return response.end(JSON.stringify({ jsonrpc: '2.0', id, result }));
+  });
+  await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
+  onTestFinished(() => {
+    server.closeAllConnections();
+    server.close();
+  });
+  return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, resumedFrom };
+}
+
+async function sendParts(response: ServerResponse, parts: Part[]) {
+  for (const part of parts) {
+    if (typeof part === 'number') response.writeHead(part).end();
+    else if (part === 'end') response.end();
+    else if (part === 'cut') response.destroy();
+    else {
+      if (!response.headersSent) response.writeHead(200, { 'Content-Type': 'text/event-stream' });
+      await new Promise(resolve => response.write(part, resolve));
+    }
+  }
+}

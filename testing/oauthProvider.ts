@@ -9,6 +9,8 @@ export class OAuthProvider {
   resource = '';
   /** Laid over the metadata of the authorization server. */
   metadata: Record<string, unknown> = {};
+  /** Laid over the answer to a client that registers. With a secret in it, tokens are for those who know that. */
+  registration: { client_secret?: string; token_endpoint_auth_method?: string } = {};
   /** Laid over each token answer. */
   tokens: Record<string, unknown> = {};
   /** Answers the next token request in place of the usual answer. */
@@ -69,11 +71,14 @@ export class OAuthProvider {
       case '/.well-known/oauth-authorization-server':
         return { body: { ...this.#usualMetadata(), ...this.metadata } };
       case '/register':
-        return { status: 201, body: { ...request.body, client_id: 'registered-client' } };
+        return {
+          status: 201,
+          body: { ...request.body, client_id: 'registered-client', ...this.registration },
+        };
       case '/authorize':
         return this.#authorize(request.query);
       case '/token':
-        return this.#exchange(request.body);
+        return this.#exchange(request);
       case '/mcp':
         return this.#serve(request);
       default:
@@ -90,7 +95,7 @@ export class OAuthProvider {
       response_types_supported: ['code'],
       grant_types_supported: ['authorization_code', 'refresh_token'],
       code_challenge_methods_supported: ['S256'],
-      token_endpoint_auth_methods_supported: ['client_secret_post', 'none'],
+      token_endpoint_auth_methods_supported: ['client_secret_basic', 'client_secret_post', 'none'],
     };
   }
 
@@ -101,8 +106,14 @@ export class OAuthProvider {
     return redirect(back, { code: this.#codes.issue(query), state });
   }
 
-  #exchange(form: Record<string, string>): Answer {
+  #exchange({ body: form, headers }: ReceivedRequest<Record<string, string>>): Answer {
     this.tokenRequests.push(form);
+    const { client_secret: secret, token_endpoint_auth_method: method } = this.registration;
+    const sent =
+      method === 'client_secret_basic'
+        ? headers.authorization === `Basic ${btoa(`registered-client:${secret}`)}`
+        : form.client_secret === secret;
+    if (secret && !sent) return failure(401, 'invalid_client');
     const { nextTokenAnswer } = this;
     this.nextTokenAnswer = undefined;
     if (nextTokenAnswer) return nextTokenAnswer;

@@ -1,6 +1,7 @@
 import {
   auth,
   discoverOAuthProtectedResourceMetadata,
+  selectClientAuthMethod,
   type OAuthClientProvider,
 } from '@modelcontextprotocol/sdk/client/auth.js';
 import { siteUrl } from '../../service/baseUrl.ts';
@@ -34,6 +35,10 @@ export interface McpGrantFields {
   issuer: string;
   authorizationEndpoint: string;
   tokenEndpoint: string;
+  /** Some servers register no client without one. */
+  clientSecret?: string;
+  /** The secret is sent in a header, not in the form. */
+  usesBasicAuth?: boolean;
   access: string;
   refresh?: string;
   /** In milliseconds since 1970. */
@@ -162,14 +167,18 @@ function grantFields(
   const metadata = discovery?.authorizationServerMetadata;
   if (!metadata || !client?.client_id) throw new Error('The client is not registered.');
   const resourceIndicator = discovery.resourceMetadata?.resource;
+  const { client_id: clientId, client_secret: clientSecret } = client;
+  const authMethod = selectClientAuthMethod(client, metadata.token_endpoint_auth_methods_supported ?? []);
   const hasEnd = expires_in !== undefined && Number.isFinite(expires_in) && expires_in >= 0;
   return {
-    clientId: client.client_id,
+    clientId,
     resource: resource.href,
     ...(resourceIndicator && { resourceIndicator }),
     issuer: requireHttps(metadata.issuer).href,
     authorizationEndpoint: requireHttps(metadata.authorization_endpoint).href,
     tokenEndpoint: requireHttps(metadata.token_endpoint).href,
+    ...(clientSecret && authMethod !== 'none' && { clientSecret }),
+    ...(authMethod === 'client_secret_basic' && { usesBasicAuth: true }),
     access: access_token,
     ...(refresh_token && { refresh: refresh_token }),
     ...(hasEnd && { expires: Date.now() + expires_in * 1000 }),

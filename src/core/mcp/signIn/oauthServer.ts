@@ -1,5 +1,5 @@
 import { checkResourceAllowed } from '@modelcontextprotocol/sdk/shared/auth-utils.js';
-import { isObject } from '../../../protocol/values.ts';
+import { isObject, parseJsonObject } from '../../../protocol/values.ts';
 import { fetchDirectly, isRedirect } from '../../service/fetchDirectly.ts';
 import { readJson, readText } from '../../service/requests.ts';
 import { checkRefreshResponse, expiryAfter } from './grantRenewal.ts';
@@ -89,29 +89,44 @@ export async function discoverPins(
   }
 }
 
-/** The same answer, unless it has no end: the MCP client would read that for ever. */
+/** The answer as the MCP client can read it, unless it has no end: that would be read for ever. */
 export async function readWhole(response: Response): Promise<Response> {
-  return response.body ? new Response(await readText(response), response) : response;
+  if (!response.body) return response;
+  const text = await readText(response);
+  const answer = parseJsonObject(text);
+  return new Response(answer ? JSON.stringify(withoutEmpty(answer)) : text, response);
 }
 
-/** The answer of the token endpoint as it came. Its tokens are read by `readTokens`. */
+/** Providers also write members for what they leave out, and zero seconds for a token without end. */
+function withoutEmpty(answer: Record<string, unknown>, isRenewal = false): Record<string, unknown> {
+  const filled = Object.entries(answer).filter(([, value]) => value !== null && value !== '');
+  const { expires_in: seconds, ...others } = Object.fromEntries(filled);
+  const canRenew = isRenewal || 'refresh_token' in others;
+  return seconds === undefined || (Number(seconds) === 0 && !canRenew)
+    ? others
+    : { ...others, expires_in: seconds };
+}
+
+/** The answer of the token endpoint. Its tokens are read by `readTokens`. */
 export async function requestTokens(
   endpoint: string,
   form: Record<string, string>,
   signal: AbortSignal,
+  headers?: Record<string, string>,
 ): Promise<Record<string, unknown>> {
   const response = await fetch(endpoint, {
     method: 'POST',
-    headers: { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json' },
+    headers: { 'Content-Type': 'application/x-www-form-urlencoded', Accept: 'application/json', ...headers },
     body: new URLSearchParams(form).toString(),
     redirect: 'manual',
     signal,
   });
   if (isRedirect(response)) throw new Error(METADATA_REJECTED);
-  checkRefreshResponse(response, form.grant_type === 'refresh_token');
+  const isRenewal = form.grant_type === 'refresh_token';
+  checkRefreshResponse(response, isRenewal);
   const answer = await readJson(response).catch(() => undefined);
   if (!response.ok || !isObject(answer)) throw new Error(TOKENS_REJECTED);
-  return answer;
+  return withoutEmpty(answer, isRenewal);
 }
 
 export function readTokens(answer: Record<string, unknown>, types = ['bearer']): Tokens {

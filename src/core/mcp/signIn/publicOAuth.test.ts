@@ -18,6 +18,7 @@ import {
   type PublicOAuthPolicy,
 } from './publicOAuth.ts';
 
+const post = { method: 'POST', body: '{"id":1}' };
 let provider: OAuthProvider;
 let policy: PublicOAuthPolicy;
 
@@ -116,7 +117,6 @@ test('a registered grant without an end is renewed once its token is refused', a
   provider.revokeAccessTokens();
   const save = vi.fn();
   const send = dcrFetch(provider.resource, credential, save);
-  const post = { method: 'POST', body: '{"id":1}' };
   const answers = await Promise.all([send(provider.resource, post), send(provider.resource, post)]);
   expect(answers.map(({ status }) => status)).toEqual([200, 200]);
   expect(provider.tokenRequests).toHaveLength(2);
@@ -124,8 +124,33 @@ test('a registered grant without an end is renewed once its token is refused', a
   expect(credential.startsWith(dcrGrantPrefix)).toBe(true);
 });
 
+test.each(['client_secret_basic', 'client_secret_post'])(
+  'a client that was registered with a secret for %s renews with it',
+  async token_endpoint_auth_method => {
+    provider.registration = { client_secret: 'hush', token_endpoint_auth_method };
+    const credential = await registeredGrant({ expires: 1 });
+    expect((await dcrFetch(provider.resource, credential, () => {})(provider.resource, post)).ok).toBe(true);
+  },
+);
+
+test.each<[string, Record<string, unknown>, number]>([
+  ['without end', { expires_in: null, refresh_token: null }, 1],
+  ['that ends after no time', { expires_in: 0, refresh_token: '' }, 1],
+  ['whose refresh token stays the same', { expires_in: 30, scope: null }, 2],
+])('a token %s works whatever empty members come with it', async (_case, tokens, tokenRequests) => {
+  provider.tokens = tokens;
+  const registered = await registeredGrant({});
+  provider.tokens = { refresh_token: null, scope: null };
+  expect((await dcrFetch(provider.resource, registered, () => {})(provider.resource, post)).ok).toBe(true);
+  expect(provider.tokenRequests).toHaveLength(tokenRequests);
+
+  provider.tokens = tokens;
+  const reviewed = await signIn();
+  expect((await fetchWith(reviewed)(provider.resource, post)).ok).toBe(true);
+});
+
 test('a registered grant that cannot be renewed hands back the refusal', async () => {
-  const credential = await registeredGrant({ refresh: undefined });
+  const credential = await registeredGrant({ expires: undefined, refresh: undefined });
   provider.revokeAccessTokens();
   const response = await dcrFetch(provider.resource, credential, () => {})(provider.resource);
   expect(response.status).toBe(401);
@@ -148,11 +173,11 @@ function fetchWith(credential: string, onUpdate?: (credential: string) => unknow
   return publicFetch(provider.resource, credential, async () => policy, onUpdate);
 }
 
-function registeredGrant(change: object = {}, openBrowser = provider.openBrowser) {
+function registeredGrant(change: object = { expires: undefined }, openBrowser = provider.openBrowser) {
   return signInToMcp({
     resource: new URL(provider.resource),
     signal: new AbortController().signal,
     openBrowser,
-    encodeGrant: fields => encodeDcrGrant({ ...fields, expires: undefined, ...change }),
+    encodeGrant: fields => encodeDcrGrant({ ...fields, ...change }),
   });
 }

@@ -34,8 +34,8 @@ import {
 } from './reviewedGrants.ts';
 import { signInInBrowser } from './reviewedSignIn.ts';
 
-// Sign-ins without any client secret: as the client that a plugin's reviewed entry names, or as one that has
-// registered itself.
+// Sign-ins without a client secret of the user's: as the client that a plugin's reviewed entry names, or as one that
+// has registered itself.
 
 /** What a plugin's reviewed entry says of a server with a client of ours. */
 export interface PublicOAuthPolicy {
@@ -218,16 +218,21 @@ export function dcrFetch(
 }
 
 async function renewDcrGrant(grant: RegisteredGrant & { refresh: string }) {
+  const { clientId, clientSecret, usesBasicAuth, resourceIndicator } = grant;
+  // As the code was exchanged.
+  const client = { client_id: clientId, ...(clientSecret && { client_secret: clientSecret }) };
   const form = {
     grant_type: 'refresh_token',
     refresh_token: grant.refresh,
-    client_id: grant.clientId,
-    ...(grant.resourceIndicator && { resource: grant.resourceIndicator }),
+    ...(!usesBasicAuth && client),
+    ...(resourceIndicator && { resource: resourceIndicator }),
   };
   const { access, refresh, expires } = await exchange(
     grant.tokenEndpoint,
     form,
     AbortSignal.timeout(RENEWAL_LIMIT_MS),
+    undefined,
+    usesBasicAuth ? { Authorization: `Basic ${btoa(`${clientId}:${clientSecret}`)}` } : undefined,
   );
   return dcrGrantPrefix + JSON.stringify({ ...grant, access, refresh: refresh ?? grant.refresh, expires });
 }
@@ -237,8 +242,9 @@ async function exchange(
   form: Record<string, string>,
   signal: AbortSignal,
   scopes?: string[],
+  headers?: Record<string, string>,
 ): Promise<Tokens & { scope?: string }> {
-  const tokens = normalizeToken(await requestTokens(tokenEndpoint, form, signal));
+  const tokens = normalizeToken(await requestTokens(tokenEndpoint, form, signal, headers));
   const { scope } = tokens;
   const isRight = scope === undefined || (scopes ? sameScopeSet(scope, scopes) : scopeSet(scope));
   if (!isRight) throw new Error(TOKENS_REJECTED);

@@ -20,7 +20,7 @@ for (const [what, query, matchCount, aim] of [
     yardstick: async () => {
       const { path } = (await inspectRipgrepBinary())!;
       const root = await createdProject();
-      const ripgrep = startRipgrep(path, textSearchArgs(root, query), root);
+      const ripgrep = startRipgrep(path, await textSearchArgs(root, query), root);
       let found = 0;
       await new Promise<void>(resolve => {
         ripgrep.once('close', () => resolve());

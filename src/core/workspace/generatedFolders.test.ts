@@ -40,3 +40,21 @@ test('a folder called "build" is hidden where git ignores it, and nowhere else',
   expect(observed).toContain('build/b');
   expect(observed.filter(path => /^dist|docs.build/.test(path))).toEqual([]);
 });
+
+test.each([
+  ['a repository', 'echo "*" > ../.gitignore', 'lib/own.txt'],
+  ['a folder without one', 'rm -r .git; echo "*" > ../.gitignore', 'lib/own.txt'],
+  [
+    'a folder that the repository of the home folder ignores',
+    'mv .git ..; echo "*" > ../.gitignore',
+    'lib/own.txt',
+  ],
+  ['a repository inside', 'echo lib/ > .gitignore; mkdir in; mv lib in; git init -q in', 'in/lib/own.txt'],
+])('the rules of a folder further up hide nothing in %s', async (_, script, path) => {
+  const { root, sh } = await repositoryWith({});
+  sh(`mkdir lib; echo text > lib/own.txt; ${script}`);
+  expect((await searchWorkspaceText(root, 'text')).files.map(file => file.relativePath)).toEqual([path]);
+  const search = new WorkspaceFileSearch('no thread');
+  onTestFinished(() => search.dispose());
+  expect(await search.listPaths(root)).toContain(path);
+});

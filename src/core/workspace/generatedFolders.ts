@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { access } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import { runGit } from './runGit.ts';
 
@@ -9,15 +9,32 @@ const PERHAPS_OWN = ['dist', 'build', 'coverage'];
 
 export const GENERATED_FOLDERS: readonly string[] = [...NEVER_OWN, ...PERHAPS_OWN];
 
-/** For a search that leaves out by itself what git ignores. */
-export function namesNotSearched(workspaceRoot: string): readonly string[] {
-  return liesInRepository(resolve(workspaceRoot)) ? NEVER_OWN : GENERATED_FOLDERS;
+/** The names of folders that a search leaves out, and how ripgrep leaves out what git ignores. */
+export async function findSearchRules(
+  workspaceRoot: string,
+): Promise<{ leftOut: readonly string[]; options: readonly string[] }> {
+  const root = resolve(workspaceRoot);
+  if ((await hasRepository(root)) || ((await liesInRepository(dirname(root))) && !(await isIgnored(root)))) {
+    return { leftOut: NEVER_OWN, options: [] };
+  }
+  // Its own rules are meant for it also without a repository. Those further up are not: many people keep a few files of their
+  // home folder in a repository, and let that ignore all the rest.
+  return { leftOut: GENERATED_FOLDERS, options: ['--no-require-git', '--no-ignore-parent'] };
 }
 
-function liesInRepository(folder: string): boolean {
-  return (
-    existsSync(join(folder, '.git')) || (dirname(folder) !== folder && liesInRepository(dirname(folder)))
+function hasRepository(folder: string): Promise<boolean> {
+  return access(join(folder, '.git')).then(
+    () => true,
+    () => false,
   );
+}
+
+async function liesInRepository(folder: string): Promise<boolean> {
+  return (await hasRepository(folder)) || (dirname(folder) !== folder && liesInRepository(dirname(folder)));
+}
+
+async function isIgnored(folder: string): Promise<boolean> {
+  return (await runGit(folder, ['check-ignore', '--no-index', '--quiet', '.'])).code === 0;
 }
 
 /** Those of the folders, given as paths from the root on, that hold what tools have made. */

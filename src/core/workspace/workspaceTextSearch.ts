@@ -7,7 +7,7 @@ import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
 import { signalWithTimeout } from '../signalWithTimeout.ts';
 import { LineSplitter } from '../tools/ripgrepSearch.ts';
 import { toPosix } from '../tools/toolPaths.ts';
-import { namesNotSearched } from './generatedFolders.ts';
+import { findSearchRules } from './generatedFolders.ts';
 
 const MAX_MATCHES = 500;
 const MAX_MATCHES_PER_FILE = 20;
@@ -32,13 +32,10 @@ export async function searchWorkspaceText(workspaceRoot: string, query: string):
     const ripgrep = await inspectRipgrepBinary();
     search.signal.throwIfAborted();
     if (!ripgrep) throw searchError('ripgrep is missing');
+    const args = await textSearchArgs(workspaceRoot, query);
+    search.signal.throwIfAborted();
     const find = (signal: AbortSignal, options: string[] = []) =>
-      collectMatches(
-        ripgrep.path,
-        workspaceRoot,
-        [...options, ...textSearchArgs(workspaceRoot, query)],
-        signal,
-      );
+      collectMatches(ripgrep.path, workspaceRoot, [...options, ...args], signal);
     const found = await find(search.signal);
     if (found.matchCount < MAX_MATCHES) return found;
     // Which matches came first was chance. Mostly as many are found quickly in order, too.
@@ -54,13 +51,14 @@ export async function searchWorkspaceText(workspaceRoot: string, query: string):
   }
 }
 
-export function textSearchArgs(workspaceRoot: string, query: string): string[] {
+export async function textSearchArgs(workspaceRoot: string, query: string): Promise<string[]> {
+  const { leftOut, options } = await findSearchRules(workspaceRoot);
   return [
     '--json',
     '--fixed-strings',
     '--smart-case',
     '--hidden',
-    '--no-require-git',
+    ...options,
     // One more than are kept, which tells that there are more.
     '--max-count',
     String(MAX_MATCHES_PER_FILE + 1),
@@ -69,7 +67,7 @@ export function textSearchArgs(workspaceRoot: string, query: string): string[] {
     '--max-columns-preview',
     '--max-filesize',
     '2M',
-    ...[...namesNotSearched(workspaceRoot), '.git'].flatMap(folder => ['--glob', `!**/${folder}/**`]),
+    ...[...leftOut, '.git'].flatMap(folder => ['--glob', `!**/${folder}/**`]),
     '--',
     query,
     '.',

@@ -117,7 +117,8 @@ const logged =
     return nothing;
   };
 
-async function listFolders(path: string): Promise<string[]> {
+/** None where there is no such folder. */
+export async function listFolders(path: string): Promise<string[]> {
   const entries = await readdir(path, { withFileTypes: true }).catch(error => {
     if (isMissingFileError(error)) return [];
     throw error;

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
@@ -6,6 +7,7 @@ import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { publishRepository } from '../../../testing/publicRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { SCHEMA_ORIGIN, writeExampleCatalog } from '../../../testing/service/examplePlugins.ts';
+import { makeUnreadableFolder } from '../../../testing/unreadableFolder.ts';
 import { CATALOG_INDEX_FILE } from './catalog/catalogIndex.ts';
 import { communityDataFolder } from './community/communityDownload.ts';
 import { inspectPlugin } from './community/communityPlugins.ts';
@@ -73,6 +75,21 @@ test('an install takes the place of what an interrupted removal left, and a fail
   await changePlugin('writing', 'install', fingerprint);
   expect((await readdir(join(installed, 'skills'))).sort()).toEqual(['commit-message', 'plain-words']);
   expect(await readdir(join(pluginsFolder(), 'writing'))).toEqual([revision]);
+});
+
+test('what can’t be deleted of a plugin neither keeps it nor stands in the way of its next install', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  onTestFinished(() => warn.mockRestore());
+  await catalogInHome();
+  const { fingerprint, revision } = await rowOf('writing');
+  await changePlugin('writing', 'install', fingerprint);
+  onTestFinished(() => void execFileSync('rm', ['-rf', pluginsFolder()]));
+  makeUnreadableFolder(installFolder({ id: 'writing', revision }), 'made-by-root');
+  await changePlugin('writing', 'remove');
+  expect(await rowOf('writing')).toMatchObject({ installed: false });
+  expect(warn).toHaveBeenCalledOnce();
+  await changePlugin('writing', 'install', fingerprint);
+  expect(await rowOf('writing')).toMatchObject({ installed: true });
 });
 
 const manifest = JSON.stringify({

@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
+import { randomUUID } from 'node:crypto';
+import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { PluginChange } from '../../protocol/plugins.ts';
 import { isMissingFileError, removeDirectoryIfEmpty } from '../storage/atomicWrites.ts';
@@ -14,6 +15,7 @@ import {
   busyPlugins,
   installedEntries,
   installFolder,
+  listFolders,
   listingFingerprint,
   pluginServerSource,
   type PluginEntry,
@@ -80,7 +82,7 @@ async function install(entry: PluginEntry, catalogFolder: string | undefined) {
       throw new Error('Unsupported package path or file type');
     }
     // A folder that is no installed plugin was left by an interrupted removal, or is damaged.
-    await moveIfPresent(folder, join(staging, 'replaced'));
+    await takeAway(folder);
     await rename(target, folder);
   } finally {
     await deleteStagingFolders(entry);
@@ -116,11 +118,10 @@ async function remove(entry: PluginEntry) {
     await forgetServerSignIn(source, sourcePath, name, { url }, true);
   }
   await removeSavedToolLists(entry);
-  // At once it is no plugin any more, however far the deletion gets.
-  await moveIfPresent(installFolder(entry), join(await createStagingFolder(entry), 'removed'));
+  await takeAway(installFolder(entry));
   await deleteStagingFolders(entry);
   if ('community' in entry) {
-    await rm(communityDataFolder(entry.id), { recursive: true, force: true });
+    await deleteLeftOver(communityDataFolder(entry.id));
     forgetReviewed(entry.id);
   }
   await removeDirectoryIfEmpty(dirname(installFolder(entry)));
@@ -151,12 +152,27 @@ async function createStagingFolder(entry: PluginEntry): Promise<string> {
 /** Also those of changes that were interrupted. */
 async function deleteStagingFolders(entry: PluginEntry) {
   const folder = dirname(installFolder(entry));
-  const names = (await readdir(folder)).filter(name => name.startsWith(STAGING_PREFIX));
-  for (const name of names) await rm(join(folder, name), { recursive: true, force: true });
+  const names = (await listFolders(folder)).filter(name => name.startsWith(STAGING_PREFIX));
+  for (const name of names) await deleteLeftOver(join(folder, name));
 }
 
-async function moveIfPresent(from: string, to: string) {
-  await rename(from, to).catch(error => {
-    if (!isMissingFileError(error)) throw error;
+/**
+ * The change has worked even when something stays, such as a file that a plugin's script has made as another user: nobody
+ * takes it for a plugin.
+ */
+async function deleteLeftOver(folder: string) {
+  await rm(folder, { recursive: true, force: true }).catch(error => {
+    console.warn('[Desktop] Could not delete what a plugin has left:', error);
   });
+}
+
+/** At once it is no plugin any more, however far the deletion of the staging folders gets. */
+async function takeAway(folder: string) {
+  try {
+    // Only the name changes: a full disk has no room for a new folder.
+    await rename(folder, join(dirname(folder), STAGING_PREFIX + randomUUID()));
+  } catch (error) {
+    // The folders of a container's image can't be renamed.
+    if (!isMissingFileError(error)) await rm(folder, { recursive: true });
+  }
 }

@@ -136,6 +136,19 @@ test('a plugin counts as installed when only the list after it fails', async () 
   });
 });
 
+test('after a failed change the page shows what has become of the plugin', async () => {
+  const ship = plugin('ship', { installed: true });
+  const { page, desktop } = await openPage(list([ship]));
+  desktop.changePlugin.mockRejectedValueOnce(new Error('No.'));
+  desktop.listPlugins.mockResolvedValue(list([plugin('ship')]));
+  await page.change(ship, 'remove');
+  expect(page.get()).toMatchObject({
+    plugins: [{ installed: false }],
+    error: 'Could not update this plugin.',
+    busy: '',
+  });
+});
+
 test('a change goes on when its page is left, and the next page shows it until its end', async () => {
   const [deploy, ship] = [plugin('deploy'), plugin('ship')];
   const first = await openPage(list([deploy, ship]));

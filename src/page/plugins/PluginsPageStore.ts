@@ -226,13 +226,15 @@ export class PluginsPageStore extends Store<PluginsPageState> {
       }
       if (community) this.#forgetReviews(id);
     } catch (error) {
-      if (error instanceof Error && error.message.includes('Plugin changed.')) {
-        this.#forgetReviews(id);
-        await this.#listAtLast();
-        this.set({ error: 'This plugin changed. Review it again before installing.' });
-      } else {
-        this.set({ error: changeError(error, action, community !== undefined) });
-      }
+      const isOutdated = error instanceof Error && error.message.includes('Plugin changed.');
+      if (isOutdated) this.#forgetReviews(id);
+      // What has failed may have changed the plugin all the same.
+      await this.#listAtLast();
+      this.set({
+        error: isOutdated
+          ? 'This plugin changed. Review it again before installing.'
+          : changeError(error, action, community !== undefined),
+      });
     }
     this.set({ busy: '' });
   }

@@ -397,7 +397,7 @@ export class CliMcpManager implements McpManager {
   }
 
   async #readProjectSource(workspaceRoot: string): Promise<McpConfigSource | undefined> {
-    const path = this.#options.workspaceTrusted && projectMcpFile(workspaceRoot);
+    const path = this.#options.workspaceTrusted ? await projectMcpFile(workspaceRoot) : undefined;
     return path ? this.#readSource('project', path) : undefined;
   }
 

@@ -1,9 +1,13 @@
-import { expect, test } from 'vitest';
+import { mkdir, symlink } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, test, vi } from 'vitest';
+import { scratchHome } from '../../../testing/scratchHome.ts';
 import {
   assignFolderNames,
   isSameConfig,
   mergeSources,
   normalizeServerConfig,
+  projectMcpFile,
   sanitizeFolderName,
   type McpConfigSource,
 } from './serverConfig.ts';
@@ -23,10 +27,22 @@ test.each<[unknown, unknown]>([
     { url: 'u', headers: { b: '5', c: 'null' } },
   ],
   [{ args: ['x'] }, undefined],
+  [{ command: 'x', args: [{ toString: 1 }] }, undefined],
   ['x', undefined],
   [null, undefined],
 ])('%j is the server %j', (entry, server) => {
   expect(normalizeServerConfig(entry)).toEqual(server);
+});
+
+test('the home folder has no file of a project, whether a link leads there or not', async () => {
+  const root = await scratchHome();
+  const [home, link] = [join(root, 'home'), join(root, 'link')];
+  await mkdir(home);
+  await symlink(home, link, 'dir');
+  for (const name of ['HOME', 'USERPROFILE']) vi.stubEnv(name, link);
+  expect(await projectMcpFile(home)).toBeUndefined();
+  expect(await projectMcpFile(link)).toBeUndefined();
+  expect(await projectMcpFile(root)).toBe(join(root, '.orvanteel/mcp.json'));
 });
 
 test('the order of headers makes no difference, that of arguments does', () => {

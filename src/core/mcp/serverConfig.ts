@@ -2,6 +2,7 @@ import { join, resolve } from 'node:path';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir, hashText } from '../storage/identity.ts';
+import { findRealPath } from '../storage/realPath.ts';
 
 /** A server as its file describes it, with only what is used. */
 export type ServerConfig = UrlServerConfig | CommandServerConfig;
@@ -38,14 +39,25 @@ export function userMcpFile(): string {
 }
 
 /** Undefined where the project is the home folder: its file is the user's own. */
-export function projectMcpFile(workspaceRoot: string): string | undefined {
+export async function projectMcpFile(workspaceRoot: string): Promise<string | undefined> {
   const path = resolve(workspaceRoot, CODEX_DIR_NAME, 'mcp.json');
-  const comparable = (each: string) => (process.platform === 'win32' ? each.toLowerCase() : each);
-  return comparable(path) === comparable(userMcpFile()) ? undefined : path;
+  // The way to the home folder may lead over a link.
+  const [own, users] = await Promise.all([path, userMcpFile()].map(findRealPath));
+  const comparable = (each = '') => (process.platform === 'win32' ? each.toLowerCase() : each);
+  return comparable(own) === comparable(users) ? undefined : path;
 }
 
 /** Undefined for what describes no server. */
 export function normalizeServerConfig(entry: unknown): ServerConfig | undefined {
+  try {
+    return readServerConfig(entry);
+  } catch {
+    // Not everything in a file can be turned into text, and the other servers work all the same.
+    return undefined;
+  }
+}
+
+function readServerConfig(entry: unknown): ServerConfig | undefined {
   if (typeof entry !== 'object' || entry === null) return undefined;
   const { url, headers, command, args, env } = entry as Record<string, unknown>;
   const texts = (value: unknown) => {

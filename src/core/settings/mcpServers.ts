@@ -81,7 +81,7 @@ export async function getProjectMcpServers(
 
 /** As its own file has them; none where that can't be read. */
 export async function readProjectServers(workspaceRoot: string): Promise<McpConfigSource> {
-  const sourcePath = projectMcpFile(workspaceRoot);
+  const sourcePath = await projectMcpFile(workspaceRoot);
   if (!sourcePath) return { source: 'project', sourcePath: '', config: {} };
   const config = await readMcpServerConfigs(sourcePath).catch(error => {
     console.warn("[Desktop Settings] Failed to read the project's MCP servers:", error);

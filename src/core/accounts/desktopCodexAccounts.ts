@@ -117,8 +117,8 @@ export class DesktopCodexAccounts {
     let auth: GatewayAuth | undefined;
     try {
       auth = await this.getGatewayAuth(gatewayId);
-    } catch (error) {
-      if (!(error instanceof CodexRenewalError)) throw error;
+    } catch {
+      // One that can't be renewed now is still connected. When none can be read, this fails as well.
       const [account] = await this.accounts();
       return account ? { connected: true, accountLabel: account.label } : { connected: false };
     }

@@ -54,6 +54,15 @@ test('what cannot be stored is remembered', async () => {
   expect(client.getBootstrap).toHaveBeenCalledTimes(1);
 });
 
+test('what is cleared has gone, also while nothing can be stored', async () => {
+  vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  await mkdir(join(folder, 'cache.json'), { recursive: true });
+  const client = { getAuthProfile: async () => ({ user: { name: 'Previous' } }) };
+  expect(await getAuthProfileWithCache(client, url)).not.toBeNull();
+  await clearBackendCache(['authProfile']);
+  expect(await getAuthProfileWithCache(client, url, { cacheOnly: true })).toBeNull();
+});
+
 test('a service that never answers is waited for only so long', async () => {
   const silent = { getBootstrap: () => new Promise<null>(() => {}) };
   expect(await getBootstrapInTime(silent, 'http://silent', 10)).toBeNull();

@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises';
+import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import type { BackendBootstrap } from '../../protocol/backend.ts';
 import { isObject } from '../../protocol/values.ts';
@@ -71,12 +71,20 @@ export function getPlansWithCache(
   return getWithCache('plans', backendUrl, () => client.getPlans(), options);
 }
 
-/** Forgets the documents; loads of them that are still under way answer null and store nothing. */
+/** Forgets the documents; loads of them that are still under way answer null and store nothing. Never fails: what they
+ *  belonged to has gone already. */
 export async function clearBackendCache(keys: BackendCacheKey[]): Promise<void> {
   for (const key of keys) cacheGenerations.set(key, generationOf(key) + 1);
-  await updateCache(cache => {
+  const cleared = updateCache(cache => {
     if (!keys.some(key => key in cache)) return false;
     for (const key of keys) delete cache[key];
+  });
+  const warn = (error: unknown) => console.warn('[Desktop] Failed to clear backend cache:', error);
+  await cleared.catch(async error => {
+    warn(error);
+    // A full disk has no room for the rest, but the next start must not find them either.
+    const path = cachePath();
+    await inFileOrder(path, () => rm(path, { force: true })).catch(warn);
   });
 }
 

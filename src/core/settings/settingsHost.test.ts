@@ -208,6 +208,25 @@ test('a slip in the file of the MCP servers keeps nobody from the other settings
   expect(await ask({ type: 'settings:mcpStatus' })).toMatchObject({ ok: false });
 });
 
+test('accounts that cannot be read keep nobody from the other settings', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { ask, release, window } = await openHost({
+    gatewayAuthManager: {
+      getGatewayAuth: async () => undefined,
+      loginWithChatGpt: () => Promise.reject(new Error('Not expected.')),
+      getGatewayConnectionStatus: () => Promise.reject(new Error('The keyring is locked.')),
+      logout: async () => {},
+    },
+  });
+  const gateways = [{ id: 'codex', label: 'Codex' }];
+  vi.spyOn(BackendClient.prototype, 'getBootstrap').mockResolvedValue({ gateways } as never);
+  await ask({ type: 'settings:get', requestId: 'screen' });
+  await release(1);
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
+  expect(window.sent.at(-1).data.gatewayStatuses).toEqual([{ gatewayId: 'codex', connected: false }]);
+  expect(warn).toHaveBeenCalledOnce();
+});
+
 test('a refresh that began during a sign-out does not bring the old account back', async () => {
   let finish = () => {};
   const { ask, release, window } = await openHost({

@@ -552,13 +552,10 @@ export class DesktopSettingsHost {
     await this.#needs.beforeAccountChange();
     this.invalidateRemoteRefresh();
     await change();
-    try {
-      await clearBackendCache(['authProfile', 'plans']);
-    } finally {
-      // A refresh that began while the user was in the browser still shows the account before.
-      this.invalidateRemoteRefresh();
-      this.#needs.afterAccountChange();
-    }
+    await clearBackendCache(['authProfile', 'plans']);
+    // A refresh that began while the user was in the browser still shows the account before.
+    this.invalidateRemoteRefresh();
+    this.#needs.afterAccountChange();
   }
 
   async #connectGateway(request: Request): Promise<SettingsRequests['settings:gatewayConnect']['answer']> {

@@ -56,10 +56,14 @@ export async function buildSettingsPayload(
     const authProfile = await readAuthProfile(client, backendUrl, { cacheOnly });
     return { authProfile, plans: await readPlans(client, backendUrl, { cacheOnly }) };
   };
-  const loadGatewayStatus = async ({ id }: { id: string }): Promise<GatewayStatus> => ({
-    gatewayId: id,
-    ...(await gatewayAuthManager.getGatewayConnectionStatus(id)),
-  });
+  const loadGatewayStatus = async ({ id }: { id: string }): Promise<GatewayStatus> => {
+    const status = gatewayAuthManager.getGatewayConnectionStatus(id).catch(error => {
+      // Everything else that the screens show can be had all the same.
+      console.warn(`[Desktop Settings] Could not read the accounts of ${id}:`, error);
+      return { connected: false };
+    });
+    return { gatewayId: id, ...(await status) };
+  };
   const loadAllButMcp = async (): Promise<PayloadWithoutMcp> => {
     const [{ authProfile, plans }, gatewayStatuses] = await Promise.all([
       loadAccount(),

@@ -5,6 +5,7 @@ import { DEFAULT_BACKEND_URL, missingServiceNotice } from '../core/storage/confi
 import { useProxyOfEnvironment } from '../core/service/proxy.ts';
 import { getOrvanteelHomeDir } from '../core/storage/identity.ts';
 import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
+import { limitEarlierOutputs } from '../core/tools/shellTask.ts';
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
 import { makePrivateFolder } from '../platform/privateFolder.ts';
@@ -42,6 +43,8 @@ export async function startApplication(platform: Platform, shellProblem?: string
   app.onSecondInstance(() => mainWindow.show());
 
   const hasOwnProfile = process.env.ORVANTEEL_DESKTOP_ALLOW_MULTI === '1';
+  // Each of several that run side by side looks after its own commands.
+  if (!hasOwnProfile) void limitEarlierOutputs();
   configurePluginCatalog({
     packaged: app.packaged,
     // Applications that run side by side would change each other's copies.

@@ -16,6 +16,7 @@ import {
 import { listSessionBackgroundTasks, readBackgroundTaskOutput } from './backgroundTasks.ts';
 import { grepHandler } from './grepHandler.ts';
 import { isProcessAlive } from '../processTree.ts';
+import { limitEarlierOutputs } from './shellTask.ts';
 
 /** Runs commands in a project folder; `files` are those that commands have left in the conversation's folder. */
 async function terminalForTest() {
@@ -340,7 +341,10 @@ test('a command runs as long as anything that it has started, and can be stopped
   expect(await files()).toHaveLength(4);
 });
 
-test('a command outlives the application, and the next run finds it', async () => {
+test.skipIf(process.platform !== 'linux').each([
+  ['ends', 'process.exit()'],
+  ['crashes', "process.kill(process.pid, 'SIGKILL')"],
+])('a command outlives the application that %s, and the next run finds it', async (conversation, end) => {
   const { home, workspaceRoot, wait, goOn } = await terminalForTest();
   const program = join(home, 'application.mjs');
   await build({
@@ -350,12 +354,12 @@ test('a command outlives the application, and the next run finds it', async () =
         const command = 'echo first; ${wait}; echo second; printf "\\\\n---\\\\nexit_code: 0\\\\n"';
         // What keeps the application running is its window.
         setInterval(() => {}, 1000);
-        const { task_id } = await runTerminalCommand({ command, is_background: true }, process.argv[2], { sessionId: 'parent-side' });
+        const { task_id } = await runTerminalCommand({ command, is_background: true }, process.argv[2], { sessionId: '${conversation}-side' });
         const { pattern_matched } = await awaitShellTask({ task_id, output_pattern: 'first' });
         const tooMuch = { command: '${wait}; ${outputOf(1_000_001_000)}; sleep 60', is_background: true };
         const writing = await runTerminalCommand(tooMuch, process.argv[2], {});
         console.log(task_id, pattern_matched, writing.task_id);
-        process.exit();`,
+        ${end};`,
       resolveDir: import.meta.dirname,
     },
     bundle: true,
@@ -364,10 +368,11 @@ test('a command outlives the application, and the next run finds it', async () =
     packages: 'external',
     outfile: program,
   });
-  const { stdout } = await promisify(execFile)(process.execPath, [program, workspaceRoot]);
+  const run = promisify(execFile)(process.execPath, [program, workspaceRoot]);
+  const { stdout } = await run.catch((killed: { stdout: string }) => killed);
   const [task_id, matched, writing] = stdout.trim().split(' ');
   expect(matched).toBe('first');
-  expect(await listSessionBackgroundTasks('parent')).toMatchObject([
+  expect(await listSessionBackgroundTasks(conversation)).toMatchObject([
     { taskId: task_id, status: 'running', lastLine: 'first' },
   ]);
   const onChange = vi.fn();
@@ -381,12 +386,22 @@ test('a command outlives the application, and the next run finds it', async () =
   await vi.waitFor(() => expect(onChange).toHaveBeenCalledOnce(), 5000);
   stopListening();
   // How it has ended nobody knows.
-  const [{ status, exitCode }] = await listSessionBackgroundTasks('parent');
+  const [{ status, exitCode }] = await listSessionBackgroundTasks(conversation);
   expect([status, exitCode]).toEqual(['completed', undefined]);
-  expect(await awaitShellTask({ task_id: writing })).toMatchObject({
-    status: 'completed',
-    output_tail: expect.stringContaining('output limit reached'),
-  });
+  if (conversation === 'ends') {
+    expect(await awaitShellTask({ task_id: writing })).toMatchObject({
+      status: 'completed',
+      output_tail: expect.stringContaining('output limit reached'),
+    });
+    return;
+  }
+  // Nobody has looked after the other one until now.
+  const { output_file_path } = await awaitShellTask({ task_id: writing, wait_ms: 0 });
+  const sizeOfOutput = async () => (await stat(output_file_path)).size;
+  await vi.waitFor(async () => expect(await sizeOfOutput()).toBeGreaterThan(1_000_000_000));
+  await limitEarlierOutputs();
+  await vi.waitFor(async () => expect(await sizeOfOutput()).toBeLessThan(100_000_000));
+  expect(stopBackgroundShellTask(writing!)).toBe(true);
 });
 
 test.skipIf(process.platform !== 'linux')(
@@ -396,11 +411,14 @@ test.skipIf(process.platform !== 'linux')(
     const { task_id, output_file_path } = await run({ command: 'sleep 60', is_background: true });
     const folder = dirname(output_file_path);
     const record = JSON.parse(await readFile(join(folder, `${task_id}.json`), 'utf8'));
-    for (const [name, pid, status] of [
-      ['sh_0000000000000001', record.pid, 'running'],
-      ['sh_0000000000000002', process.pid, 'completed'],
-    ]) {
-      await writeFile(join(folder, `${name}.json`), JSON.stringify({ ...record, task_id: name, pid }));
+    for (const [name, status, changes] of [
+      ['sh_0000000000000001', 'running', {}],
+      ['sh_0000000000000002', 'completed', { pid: process.pid }],
+      // As on systems that don't tell when a process began.
+      ['sh_0000000000000003', 'completed', { pid_started: undefined }],
+    ] as const) {
+      const earlier = { ...record, task_id: name, ...changes };
+      await writeFile(join(folder, `${name}.json`), JSON.stringify(earlier));
       expect(await awaitShellTask({ task_id: name, wait_ms: 0 })).toMatchObject({ status });
     }
     stopBackgroundShellTask(task_id);

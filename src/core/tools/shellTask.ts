@@ -277,15 +277,31 @@ export async function findEarlierTask(taskId: string): Promise<KnownShellTask | 
 
 /** What earlier runs of the application have started for a conversation, its side chats included. */
 export async function findEarlierTasks(sessionId: string): Promise<KnownShellTask[]> {
-  const records: BackgroundShellTask[] = [];
   const folderName = sanitizeStorageSegment(sessionId);
-  for (const folder of await getKnownTerminalOutputDirs(name => isRunOf(folderName, name))) {
+  const records = await earlierRecordsIn(await getKnownTerminalOutputDirs(name => isRunOf(folderName, name)));
+  return records.map(record => new EarlierShellTask({ session_id: sessionId, ...record }));
+}
+
+/**
+ * Keeps what earlier runs of the application have left running from filling the disk. One that crashed has left nobody behind
+ * who does it.
+ */
+export async function limitEarlierOutputs(): Promise<void> {
+  const records = await earlierRecordsIn(await getKnownTerminalOutputDirs());
+  for (const record of records.filter(({ status }) => status === 'running')) {
+    void new EarlierShellTask(record).limitOutput();
+  }
+}
+
+async function earlierRecordsIn(folders: string[]): Promise<BackgroundShellTask[]> {
+  const records: BackgroundShellTask[] = [];
+  for (const folder of folders) {
     for (const name of (await namesIn(folder)).filter(name => /^sh_[0-9a-f]{16}\.json$/.test(name))) {
       const record = await readRecord(join(folder, name));
       if (record && !startedHere.has(record.task_id)) records.push(record);
     }
   }
-  return records.map(record => new EarlierShellTask({ session_id: sessionId, ...record }));
+  return records;
 }
 
 async function getKnownTerminalOutputDirs(isWanted?: (session: string) => boolean): Promise<string[]> {
@@ -325,13 +341,24 @@ class EarlierShellTask implements KnownShellTask {
     killProcessTree(this.record.pid);
   }
 
+  async limitOutput(): Promise<void> {
+    const path = this.record.output_file_path;
+    const file = this.status === 'running' && (await open(path, 'r').catch(() => null));
+    if (!file) return;
+    await limitOutput(file, this.record, () => {
+      this.kill();
+      appendFileSync(path, '\n[process error: output limit reached]\n');
+    });
+  }
+
   #isRunning() {
     const { pid, pid_started } = this.record;
-    if (pid <= 0 || !isProcessTreeAlive(pid)) return false;
+    // Where nothing tells it from a later process with its number, "Stop" could end somebody else's.
+    if (!pid_started || pid <= 0 || !isProcessTreeAlive(pid)) return false;
     // The number isn't given away while a process of its group lives, but it may have been after that.
     const start = readLinuxStart(pid);
     const boot = readLinuxStart(process.pid)?.split(' ')[0];
-    return !pid_started || (start ? start === pid_started : pid_started.startsWith(`${boot} `));
+    return start ? start === pid_started : pid_started.startsWith(`${boot} `);
   }
 
   async #waitForEnd() {

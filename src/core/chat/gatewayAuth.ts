@@ -48,8 +48,9 @@ export async function resolveGatewayAuth(
     if (codexConnection) {
       const gatewayAuth = await accounts.authFor(codexConnection);
       if (gatewayAuth) return { gatewayAuth, codexConnection };
-      if ((await accounts.accounts()).length === 0) throw new Error(CONNECT_CODEX);
-      throw new Error('The selected Codex account is disconnected. Choose an account in Overview.');
+      // With none left there is nothing to choose. It is as if the conversation had never had one.
+      if ((await accounts.accounts()).length > 0)
+        throw new Error('The selected Codex account is disconnected. Choose an account in Overview.');
     }
   }
   const gatewayAuth = await accounts.getGatewayAuth(gatewayId);

@@ -305,6 +305,24 @@ function lockKeyring() {
 }
 
 test.each([
+  ['the keyring is unlocked', true],
+  ['it is renewed', false],
+])('a sign-in that could not be saved is once %s, and nobody is told otherwise', async (_case, canTell) => {
+  const provider = await OAuthProvider.start();
+  const { ask, savedCount } = await homeWith({}, provider.resource);
+  const openStore = stored.current;
+  lockKeyring();
+  await ask('signIn');
+  expect(await problem()).toMatch(NOT_SAVED);
+  stored.current = openStore;
+  if (canTell) vi.spyOn(openStore, 'isUnlocked').mockResolvedValue(true);
+  else await publishGrant('public', [...desktopMcpSessionTokens.values()][0]!);
+  expect(await problem()).toBeUndefined();
+  // Other tests may have left something to save.
+  expect(await savedCount()).toBeGreaterThan(0);
+});
+
+test.each([
   ['a client that registers itself', undefined, 'auth'],
   ["the user's own client", { client: 'my-client', secret: 'hush' }, 'register'],
 ])(

@@ -271,8 +271,13 @@ export class CredentialStore {
     }
   }
 
+  /** Whether the keyring can be used without asking the user for a password; false also where nobody can tell. */
+  async isUnlocked(): Promise<boolean> {
+    return (await this.#keyStore?.isUnlocked?.()) ?? false;
+  }
+
   async #throwWhileRefused() {
-    if (this.#refusal && (await this.#keyStore?.isUnlocked?.())) this.#refusal = undefined;
+    if (this.#refusal && (await this.isUnlocked())) this.#refusal = undefined;
     if (this.#refusal) throw this.#refusal;
   }
 

@@ -1,6 +1,7 @@
 import { resolve } from 'node:path';
 import { getCredentialStore } from '../../storage/credentials.ts';
 import { queuedCredential } from '../../storage/credentialQueue.ts';
+import { keepStored, writeInTurn } from './desktopCredentials.ts';
 import { RENEWAL_NOT_SAVED } from './grantRenewal.ts';
 import { byoGrantId, googleGrantId, latestGrants, publicGrantId, refreshTokenOf } from './grants.ts';
 import { mcpCredentialName } from './savedCredentialName.ts';
@@ -88,14 +89,14 @@ async function saveForServer(key: string, next: string) {
       desktopMcpSessionTokens.get(key) === next && !leavingServers.has(leavingKey(sourcePath!, serverName!));
     if (!isWanted) return;
     try {
-      await store.write(name, next);
+      await writeInTurn(name, next);
     } catch (error) {
       const saved = await store.read(name).catch(() => undefined);
       // Without a keyring nothing was saved, and the sign-in lasts until the application quits.
       if (saved === null) return;
       if (typeof saved === 'string') {
         // Many services keep the refresh token: the older grant can then be renewed as well as this one.
-        if (refreshTokenOf(saved) === refreshTokenOf(next)) return;
+        if (refreshTokenOf(saved) === refreshTokenOf(next)) return keepStored(name);
         await store.delete(name).catch(() => {});
       }
       throw error;

@@ -18,7 +18,7 @@ import {
 } from '../../mcp/cliMcpManager.ts';
 import type { RunMcpManagerOptions } from '../../mcp/mcpManager.ts';
 import { getDescriptorRoot, writeToolDescriptors } from '../../mcp/descriptorFiles.ts';
-import { desktopCredentials } from '../../mcp/signIn/desktopCredentials.ts';
+import { deleteReplaced, desktopCredentials } from '../../mcp/signIn/desktopCredentials.ts';
 import {
   acceptGoogleClient,
   authorizeGoogle,
@@ -278,7 +278,7 @@ export class PluginAwareMcpManager extends CliMcpManager {
         { googleClient: client },
       );
       // The next start would otherwise find the sign-in that this one has replaced.
-      if (!isSaved) await deleteSavedSignIn(sourcePath, serverName, expectedUrl);
+      if (!isSaved) await deleteReplacedSignIn(sourcePath, serverName, expectedUrl);
       return isSaved;
     } catch (error) {
       throw withoutSecret(error, client.client_secret, SIGN_IN_FAILED);
@@ -315,7 +315,7 @@ export class PluginAwareMcpManager extends CliMcpManager {
       }
       return await whilePending(expectedUrl, fields, async () => {
         const isSaved = await signIn();
-        if (!isSaved) await deleteSavedSignIn(sourcePath, serverName, expectedUrl);
+        if (!isSaved) await deleteReplacedSignIn(sourcePath, serverName, expectedUrl);
         await save();
         return isSaved;
       });
@@ -550,8 +550,8 @@ async function whilePending<Result>(url: string, fields: RegistrationFields, sig
   }
 }
 
-function deleteSavedSignIn(sourcePath: string, serverName: string, url: string) {
-  return desktopCredentials().delete(savedCredentialName(signInOwner(sourcePath, serverName, url)));
+function deleteReplacedSignIn(sourcePath: string, serverName: string, url: string) {
+  return deleteReplaced(savedCredentialName(signInOwner(sourcePath, serverName, url)));
 }
 
 function signInOwner(sourcePath: string, name: string, url: string): McpSignInOwner {

@@ -266,7 +266,7 @@ export interface WorkspaceServices {
   listDir(
     folder: string,
     recursive: false,
-    options: { root: string; ignore: IgnoreMatcher },
+    options: { root: string; ignore: IgnoreMatcher; maxChars: number },
   ): Promise<string[]>;
   /** Takes any absolute path; fails when it is no file. */
   readFilePreview(path: string, displayPath: string, options?: { isEdited?: boolean }): Promise<FilePreview>;

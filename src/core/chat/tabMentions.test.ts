@@ -4,6 +4,7 @@ import { expect, test } from 'vitest';
 import { processorTime } from '../../../testing/processorTime.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { TabMention } from '../../protocol/messages.ts';
+import { listDir } from '../tools/listDir.ts';
 import { expandTabMentions } from './tabMentions.ts';
 
 const workspace = {
@@ -47,6 +48,17 @@ test.each<[string, Partial<TabMention>, string]>([
   expect(await expandTabMentions(workspace, 'Hi', mentions, root)).toBe(
     ['Hi', tag, '<file_ref path="none.txt">lines:1</file_ref>'].filter(Boolean).join('\n\n'),
   );
+});
+
+test('the list of a folder with very many files leaves the conversation room for more', async () => {
+  const root = await scratchHome();
+  await mkdir(join(root, 'many'));
+  const names = Array.from({ length: 2000 }, (_, index) => `${index}`.padEnd(200, '-'));
+  await Promise.all(names.map(name => writeFile(join(root, 'many', name), '')));
+  const mentions = [{ fileName: 'many' }] as TabMention[];
+  const told = await expandTabMentions({ ...workspace, listDir }, 'Hi', mentions, root);
+  expect(told.length).toBeLessThan(210_000);
+  expect(told).toMatch(/^Only the first \d+ names are listed\..*\n<\/dir_list>$/m);
 });
 
 test('a stopped turn stops the reading of a large file, and keeps it in the message', async () => {

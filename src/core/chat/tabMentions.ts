@@ -3,6 +3,7 @@ import { stat } from 'node:fs/promises';
 import type { TabMention } from '../../protocol/messages.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import type { IgnoreMatcher } from '../tools/ignore.ts';
+import { cutListNote, MAX_LIST_CHARS } from '../tools/listDir.ts';
 import type { WorkspaceServices } from './chatHost.ts';
 
 type Workspace = Pick<WorkspaceServices, 'resolveWorkspacePath' | 'createIgnoreMatcher' | 'listDir'>;
@@ -46,8 +47,10 @@ async function describeMention(
   const resolved = await workspace.resolveWorkspacePath(workspaceRoot, path);
   const found = await stat(resolved);
   if (found.isDirectory()) {
-    const entries = await workspace.listDir(resolved, false, { root: workspaceRoot, ignore });
-    return `<dir_list path="${path}">\n${entries.map(entry => `  ${entry}`).join('\n')}\n</dir_list>`;
+    const options = { root: workspaceRoot, ignore, maxChars: MAX_LIST_CHARS };
+    const entries = await workspace.listDir(resolved, false, options);
+    const lines = [...entries.map(entry => `  ${entry}`), cutListNote(entries)];
+    return `<dir_list path="${path}">\n${lines.filter(Boolean).join('\n')}\n</dir_list>`;
   }
   // Reading from a pipe would wait for whoever writes to it.
   if (!found.isFile()) return '';

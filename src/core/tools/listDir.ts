@@ -9,7 +9,7 @@ import { unreadableNote } from './unreadableNote.ts';
 import { findToolPath, isOutsideWorkspace, toPosix } from './toolPaths.ts';
 
 /** A longer list would leave the conversation no room for anything else. */
-const MAX_LIST_CHARS = 200_000;
+export const MAX_LIST_CHARS = 200_000;
 
 interface ListDirResult {
   files: string[];
@@ -38,16 +38,18 @@ export async function listDirHandler(args: any, workspaceRoot: string): Promise<
       onUnreadable: name => unreadable.push(name),
       maxChars: MAX_LIST_CHARS,
     });
-    const notes = [
-      unreadable.length > 0 && unreadableNote(unreadable),
-      files.join('').length > MAX_LIST_CHARS &&
-        `Only the first ${files.length} names are listed. List folders by themselves, or use glob_file_search.`,
-    ].filter(Boolean);
+    const notes = [unreadable.length > 0 && unreadableNote(unreadable), cutListNote(files)].filter(Boolean);
     return { files, ...(notes.length > 0 && { note: notes.join('\n') }) };
   } catch (error) {
     return failedListing(error);
   }
 }
+
+/** Tells that there are more names than may be listed. */
+export const cutListNote = (names: string[]) =>
+  names.join('').length > MAX_LIST_CHARS
+    ? `Only the first ${names.length} names are listed. List folders by themselves, or use glob_file_search.`
+    : '';
 
 function failedListing(error: unknown): ListDirResult {
   if (isMissingFileError(error)) return { files: [], error: 'Directory not found.' };

@@ -34,9 +34,10 @@ vi.mock('../storage/credentials.ts', async importOriginal => ({
   getCredentialStore: () => stored.current,
 }));
 const { CredentialStore } = await import('../storage/credentials.ts');
-const { dcrGrantPrefix } = await import('../mcp/signIn/grants.ts');
+const { dcrGrantPrefix, latestGrants } = await import('../mcp/signIn/grants.ts');
 const { RENEWAL_NOT_SAVED } = await import('../mcp/signIn/grantRenewal.ts');
 const { publishGrant } = await import('../mcp/signIn/renewedGrants.ts');
+const { mcpCredentialName } = await import('../mcp/signIn/savedCredentialName.ts');
 const { desktopMcpSessionTokens } = await import('../mcp/signIn/sessionTokens.ts');
 const { communityId } = await import('../plugins/listingTexts.ts');
 const { installFolder } = await import('../plugins/installedPlugins.ts');
@@ -372,6 +373,25 @@ test('a keyring that is locked later keeps nobody from entering the own client a
   expect(await ask('check')).toBe('signedIn');
   expect(await problem()).toMatch(NOT_SAVED);
   expect(provider.tokenRequests.at(-1)).toMatchObject({ client_id: 'other-client' });
+});
+
+test('a sign-in that another process has renewed goes on with what that has saved', async () => {
+  const provider = await OAuthProvider.start();
+  const { ask } = await homeWith({}, provider.resource);
+  await ask('signIn');
+  const [key, held] = [...desktopMcpSessionTokens][0]!;
+  const fields = JSON.parse(held.slice(dcrGrantPrefix.length));
+  const grantWith = (changes: object) => dcrGrantPrefix + JSON.stringify({ ...fields, ...changes });
+  const ended = grantWith({ expires: 1 });
+  desktopMcpSessionTokens.set(key, ended);
+  latestGrants.public.set(fields.id, ended);
+
+  const form = { grant_type: 'refresh_token', refresh_token: fields.refresh };
+  const answer = await fetch(`${provider.origin}/token`, { method: 'POST', body: new URLSearchParams(form) });
+  const { access_token: access, refresh_token: refresh } = await answer.json();
+  await stored.current.write(mcpCredentialName(key), grantWith({ access, refresh }));
+  expect(await ask('check')).toBe('signedIn');
+  expect(provider.tokenRequests).toHaveLength(2);
 });
 
 test('one sign-in at a time waits for the browser, until it is cancelled', async () => {

@@ -28,6 +28,7 @@ import {
 import { googleGrantId, grantPrefix, isForgottenGoogleGrant, latestGrants, parseGrant } from './grants.ts';
 import type { McpSignInInput } from './mcpSignIn.ts';
 import { openMcpOAuthCallback, SIGN_IN_LIMIT_MS } from './oauthCallback.ts';
+import { takeSavedGrant } from './renewedGrants.ts';
 
 // Sign-ins to Google's own Workspace servers: with the application's Google app, or with one that the user has made.
 
@@ -188,7 +189,9 @@ export function googleFetch(
   const readLatest = () => readGoogleGrant(latestGrants.google.get(id) ?? credential);
 
   const renew = async () => {
+    await takeSavedGrant(id, latestGrants.google);
     const grant = readLatest();
+    if (!isDue(grant.expires)) return;
     const client = isOrvanteelGoogleClient(grant.clientId) ? builtInClient() : ownClientOf(grant);
     if (!client || !grant.refresh) throw new RefreshRefused();
     const form = { ...client, grant_type: 'refresh_token', refresh_token: grant.refresh };

@@ -3,6 +3,7 @@ import { patiently } from '../../service/patientAgent.ts';
 import { discardBody } from '../../service/requests.ts';
 import { isDue, refreshOnce, RefreshRefused, RENEWAL_NOT_SAVED } from './grantRenewal.ts';
 import { httpsUrl, METADATA_REJECTED } from './oauthServer.ts';
+import { takeSavedGrant } from './renewedGrants.ts';
 
 interface Grant {
   id: string;
@@ -47,6 +48,7 @@ export function grantFetch<AGrant extends Grant>(
     const readLatest = () => kind.read(kind.latest.get(id)!);
     const renew = (isStillNeeded: (grant: AGrant) => boolean) =>
       refreshOnce(id, async () => {
+        await takeSavedGrant(id, kind.latest);
         const grant = readLatest();
         if (!isStillNeeded(grant)) return;
         const { refresh } = grant;
@@ -61,8 +63,9 @@ export function grantFetch<AGrant extends Grant>(
       });
 
     let grant = readLatest();
-    if (grant.expires !== undefined && isDue(grant.expires)) {
-      await renew(() => true);
+    const hasEnded = ({ expires }: AGrant) => expires !== undefined && isDue(expires);
+    if (hasEnded(grant)) {
+      await renew(hasEnded);
       grant = readLatest();
     }
     const canRetry = kind.renewsWhenRefused && grant.expires === undefined && grant.refresh;

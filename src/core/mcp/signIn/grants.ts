@@ -37,13 +37,16 @@ export function publicGrantId(credential: string): string | undefined {
   return textId(parseGrant(credential, dcrGrantPrefix, publicGrantPrefix, legacyPublicGrantPrefix));
 }
 
+/** Of whatever kind it is. */
+export function grantIdOf(credential: string): string | undefined {
+  return googleGrantId(credential) ?? byoGrantId(credential) ?? publicGrantId(credential);
+}
+
 /** Also for a grant and what has become of it by renewals. */
 export function isSameSignIn(credential: string, other: string | undefined): boolean {
   if (credential === other || other === undefined) return credential === other;
-  return [googleGrantId, byoGrantId, publicGrantId].some(idOf => {
-    const id = idOf(credential);
-    return id !== undefined && id === idOf(other);
-  });
+  const id = grantIdOf(credential);
+  return id !== undefined && id === grantIdOf(other);
 }
 
 export function refreshTokenOf(credential: string): unknown {

@@ -1,9 +1,16 @@
 import { resolve } from 'node:path';
 import { getCredentialStore } from '../../storage/credentials.ts';
 import { queuedCredential } from '../../storage/credentialQueue.ts';
-import { keepStored, writeInTurn } from './desktopCredentials.ts';
+import { desktopCredentials, keepStored, writeInTurn } from './desktopCredentials.ts';
 import { RENEWAL_NOT_SAVED } from './grantRenewal.ts';
-import { byoGrantId, googleGrantId, latestGrants, publicGrantId, refreshTokenOf } from './grants.ts';
+import {
+  byoGrantId,
+  googleGrantId,
+  grantIdOf,
+  latestGrants,
+  publicGrantId,
+  refreshTokenOf,
+} from './grants.ts';
 import { mcpCredentialName } from './savedCredentialName.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens, forgetSession } from './sessionTokens.ts';
 
@@ -32,6 +39,22 @@ export async function syncGrants(kind: GrantKind): Promise<void> {
       // It works until the application quits, and whoever has just signed in may have had nothing to do with it.
       console.warn('[Desktop] Could not save a renewed sign-in:', error);
     });
+  }
+}
+
+/** What another process of the user's has made of the grant since: the refresh token from before would end the sign-in. */
+export async function takeSavedGrant(id: string, latest: Map<string, string>): Promise<void> {
+  const store = desktopCredentials();
+  for (const [key, held] of desktopMcpSessionTokens) {
+    if (grantIdOf(held) !== id) continue;
+    const name = mcpCredentialName(key);
+    const saved = (await store.has(name)) && (await store.read(name).catch(() => undefined));
+    if (typeof saved !== 'string' || grantIdOf(saved) !== id) continue;
+    // The user may have signed out meanwhile.
+    const isHeld = desktopMcpSessionTokens.get(key) === held;
+    if (!isHeld || refreshTokenOf(saved) === refreshTokenOf(held)) continue;
+    desktopMcpSessionTokens.set(key, saved);
+    latest.set(id, saved);
   }
 }
 

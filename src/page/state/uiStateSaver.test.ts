@@ -119,3 +119,32 @@ test('what changes in a conversation while it is deleted is no failure, unless i
   await vi.advanceTimersByTimeAsync(1000);
   expect(app.get().errorText).toBe('');
 });
+
+test('what a web page changes all the time is not stored every time, but as it is at last', async () => {
+  const { app, desktop, window } = await openPage([{ id: 'a' }]);
+  app.browserTabs.open({ url: 'https://tides.test/' });
+  await vi.advanceTimersByTimeAsync(1000);
+  const { id } = app.recordOf('a').workbench!.tabs.at(-1)!;
+  const storedTab = () => desktop.sessions.get('a')!.workbench!.tabs.at(-1);
+  /** How often it is stored in a minute in which the page changes every second. */
+  const savesWhile = async (change: (second: number) => { title?: string; url?: string }) => {
+    const before = desktop.sent('saveSessionUiState').length;
+    for (let second = 0; second < 60; second++) {
+      app.browserTabs.note(id, change(second));
+      await vi.advanceTimersByTimeAsync(1000);
+    }
+    return desktop.sent('saveSessionUiState').length - before;
+  };
+  expect(await savesWhile(second => ({ title: `${second}` }))).toBe(1);
+  expect(await savesWhile(second => ({ url: `https://tides.test/${second}` }))).toBe(6);
+
+  app.browserTabs.note(id, { title: 'High tide' });
+  app.composer.onDraftChange('Sail', [], 'a');
+  await vi.advanceTimersByTimeAsync(300);
+  expect(desktop.sessions.get('a')!.composerDraftText).toBe('Sail');
+  expect(storedTab()).toMatchObject({ url: 'https://tides.test/59', title: 'High tide' });
+  app.browserTabs.note(id, { title: 'Low tide' });
+  window.tell.pageHide!();
+  await settled();
+  expect(storedTab()).toMatchObject({ title: 'Low tide' });
+});

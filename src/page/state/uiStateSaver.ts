@@ -8,6 +8,7 @@ import {
 import type { KeptRows } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import type { Off } from '../../protocol/off.ts';
+import type { WorkbenchState } from '../../protocol/workbench.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
@@ -23,6 +24,8 @@ interface UiStateSave {
 const SAVE_DELAY = 300;
 /** Somebody may write for minutes without a pause, and a crash would take it all. */
 const LONGEST_DELAY = 3000;
+/** For the addresses and titles of web pages, which some change all the time. */
+const WEB_PAGES_DELAY = 10_000;
 /** After a failure, until one has succeeded: a full disk may have room again, and nobody may touch the conversation. */
 const FIRST_RETRY_DELAY = 5000;
 const LONGEST_RETRY_DELAY = 60_000;
@@ -55,8 +58,10 @@ export class UiStateSaver {
   readonly #deleted = new Set<string>();
   #pending: UiStateSave | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
-  /** When the first of the pending changes was made. */
-  #pendingSince = 0;
+  /** When the first of the pending changes was made, apart from those by web pages. */
+  #pendingSince: number | undefined;
+  /** The titles of web pages have been saved since anything else changed. */
+  #hasSavedTitles = false;
   /** What the main process holds of the shown conversation, as far as known. */
   #held: UiStateSave = { sessionId: '', patch: {} };
 
@@ -108,10 +113,10 @@ export class UiStateSaver {
 
   /** Saved together with what else changes shortly. */
   readonly queueUiState = (sessionId: string, patch: SessionUiStatePatch) => {
-    if (this.#pending && this.#pending.sessionId !== sessionId) void this.#savePending();
+    this.#addPending(sessionId, patch);
     const now = performance.now();
-    if (!this.#pending) this.#pendingSince = now;
-    this.#pending = { sessionId, patch: { ...this.#pending?.patch, ...patch } };
+    this.#pendingSince ??= now;
+    this.#hasSavedTitles = false;
     clearTimeout(this.#timer);
     const delay = Math.min(SAVE_DELAY, this.#pendingSince + LONGEST_DELAY - now);
     this.#timer = setTimeout(() => void this.flushUiState(), delay);
@@ -184,6 +189,11 @@ export class UiStateSaver {
     this.#unstored.delete(id);
   }
 
+  #addPending(sessionId: string, patch: SessionUiStatePatch) {
+    if (this.#pending && this.#pending.sessionId !== sessionId) void this.#savePending();
+    this.#pending = { sessionId, patch: { ...this.#pending?.patch, ...patch } };
+  }
+
   async #savePending(rethrow = false) {
     const save = this.#takePending();
     const saved =
@@ -201,7 +211,9 @@ export class UiStateSaver {
   #takePending() {
     const save = this.#pending;
     this.#pending = null;
+    this.#pendingSince = undefined;
     clearTimeout(this.#timer);
+    this.#timer = undefined;
     return save;
   }
 
@@ -222,7 +234,21 @@ export class UiStateSaver {
     }
     // So that the next comparison of a long transcript, which comes with the next key press, ends at once.
     this.noteHeld(id, unchanged);
-    if (Object.keys(changes).length > 0) this.queueUiState(id, changes);
+    const names = Object.keys(changes);
+    if (names.length === 0) return;
+    const { workbench } = { ...held, ...pending };
+    const isSameBut = (fields: { title: string; url?: string }) =>
+      names.join() === 'workbench' &&
+      isSameData(withWebPages(workbench, fields), withWebPages(changes.workbench, fields));
+    if (!isSameBut({ title: '', url: '' })) return this.queueUiState(id, changes);
+    this.#addPending(id, changes);
+    if (!isSameBut({ title: '' })) this.#hasSavedTitles = false;
+    // A title may come long after its page. But a clock in it would have the whole conversation written again and again.
+    if (this.#hasSavedTitles) return;
+    this.#timer ??= setTimeout(() => {
+      this.#hasSavedTitles = true;
+      void this.flushUiState();
+    }, WEB_PAGES_DELAY);
   }
 
   async #send(save: UiStateSave) {
@@ -340,3 +366,10 @@ function pageFieldsOf(conversation: Conversation, state: AppShellState): Session
     empty: rows.length === 0 && !hasDraft,
   } satisfies WatchedFields;
 }
+
+/** As if all web pages in it had these. */
+const withWebPages = (workbench: WorkbenchState | undefined, fields: { title: string; url?: string }) =>
+  workbench && {
+    ...workbench,
+    tabs: workbench.tabs.map(tab => (tab.kind === 'browser' ? { ...tab, ...fields } : tab)),
+  };

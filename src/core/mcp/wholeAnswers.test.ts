@@ -1,4 +1,4 @@
-import { createServer, type ServerResponse } from 'node:http';
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { json } from 'node:stream/consumers';
 import { expect, onTestFinished, test } from 'vitest';
@@ -10,6 +10,7 @@ const closed = 'MCP error -32000: Connection closed';
 
 test.each<[string, Part[][], string]>([
   ['ends', [[': hello\n\n', 'end']], closed],
+  ['has no valid one', [['data: {"id":1,"result":"x"}\n\n', 'end']], 'MCP error -32700: Invalid answer'],
   ['is cut off', [[': hello\n\n', 'cut']], closed],
   ['cannot go on', [['id: a\ndata:\n\n', 'cut'], [405]], closed],
   ['goes on later', [['retry: 1\nid: a\ndata:\n\n', 'end'], [503], ['cut'], [answer, 'end']], 'there'],
@@ -33,7 +34,7 @@ test.each<[string, Part[][], string]>([
 async function startServer(streams: Part[][]) {
   const resumedFrom: unknown[] = [];
   const left = [...streams];
-  const server = createServer(async (incoming, response) => {
+  const answerRequest = async (incoming: IncomingMessage, response: ServerResponse) => {
     const lastEventId = incoming.headers['last-event-id'];
     if (incoming.method === 'GET') {
       if (lastEventId === undefined) return response.writeHead(405).end();
@@ -47,7 +48,8 @@ async function startServer(streams: Part[][]) {
     const result = { protocolVersion, capabilities: {}, serverInfo: { name: 'test', version: '1' } };
     response.writeHead(200, { 'Content-Type': 'application/json' });
     return response.end(JSON.stringify({ jsonrpc: '2.0', id, result }));
-  });
+  };
+  const server = createServer((incoming, response) => void answerRequest(incoming, response));
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => {
     server.closeAllConnections();

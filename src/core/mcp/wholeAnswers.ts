@@ -57,10 +57,12 @@ async function* answerEvents(
     } catch (error) {
       if (signal?.aborted) throw error;
     }
-    if (isAnswered) return;
-    response = lastEventId === undefined ? undefined : await reopen(lastEventId);
+    response = isAnswered || lastEventId === undefined ? undefined : await reopen(lastEventId);
   }
-  const error = { code: ErrorCode.ConnectionClosed, message: 'Connection closed' };
+  // After an answer, this reaches only a client that could make nothing of that.
+  const error = isAnswered
+    ? { code: ErrorCode.ParseError, message: 'Invalid answer' }
+    : { code: ErrorCode.ConnectionClosed, message: 'Connection closed' };
   yield encoder.encode(serialise({ data: JSON.stringify({ jsonrpc: '2.0', id: requestId, error }) }));
 
   async function reopen(eventId: string) {

@@ -259,7 +259,12 @@ test('a token is renewed once, shortly before it expires or when the service ref
 test('without an answer of the service nobody is signed out, and the next attempt renews the sign-in', async () => {
   const { manager, session } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
   const notRenewed = { message: expect.stringContaining('could not be renewed'), retryable: true };
-  const answers = [{ status: 503 }, { status: 403, body: '<html>Blocked by the proxy</html>' }];
+  const answers = [
+    { status: 503 },
+    { status: 403, body: '<html>Blocked by the proxy</html>' },
+    { status: 404, body: '404 page not found' },
+    { status: 429, body: { error: 'Slow down.' } },
+  ];
   for (const answer of [...answers, 'broken connection' as const]) {
     service.answer(tokenPath, answer, 3);
     await expect(manager.getAccessToken(service.url)).rejects.toMatchObject(notRenewed);
@@ -288,6 +293,30 @@ test('whose token is refused for good is signed out, until it can be renewed aft
   const renewed = await manager.getAccessToken(service.url);
   expect([undefined, session.accessToken]).not.toContain(renewed);
   expect(await manager.getStoredAccessToken(service.url)).toBe(renewed);
+});
+
+test.each([400, 403, 404])(
+  'whose renewal is refused with %i is signed out, and can sign in',
+  async status => {
+    const { manager, signIn } = await signedIn({ accessTokenExpiresAt: inSeconds(-1) });
+    expect(await manager.isSignedIn(service.url)).toBe(true);
+    service.answer(tokenPath, { status, body: { error: 'The refresh token is not known.' } });
+    expect(await manager.getAccessToken(service.url)).toBeUndefined();
+    expect(await manager.isSignedIn(service.url)).toBe(false);
+    await signIn();
+    expect(await manager.isSignedIn(service.url)).toBe(true);
+  },
+);
+
+test('the tokens come from wherever the service leads to within its own address, and from nowhere else', async () => {
+  const elsewhere = await serviceForTest();
+  const { signIn } = managerWithBrowser();
+  const redirectTo = (location: string) => service.answer(tokenPath, { status: 308, headers: { location } });
+  redirectTo(`${elsewhere.url}${tokenPath}`);
+  await expect(signIn()).rejects.toThrow('The service sends its visitors on to');
+  expect(elsewhere.requests).toEqual([]);
+  redirectTo(`${tokenPath}?again`);
+  expect(await signIn()).toMatchObject({ user: { name: 'Robin Example' } });
 });
 
 test('renewed tokens are stored before anything else is asked, and quitting can wait for that', async () => {

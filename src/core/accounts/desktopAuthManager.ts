@@ -338,8 +338,10 @@ export class DesktopAuthManager {
     try {
       return await holdsQuitting(renew());
     } catch (error) {
-      if (error instanceof TokenRefusalError || this.#generation !== generation) return null;
-      throw new SignInRenewalError(error);
+      if (this.#generation !== generation) return null;
+      if (!(error instanceof TokenRefusalError)) throw new SignInRenewalError(error);
+      this.#refusedTokens.add(session.accessToken);
+      return null;
     }
   }
 

@@ -1,6 +1,6 @@
 import { isObject } from '../../protocol/values.ts';
 import { looksLikeHtml } from '../service/backendErrors.ts';
-import { readFailure, readJson } from '../service/requests.ts';
+import { readFailure, readJson, type Answer } from '../service/requests.ts';
 
 /** The server of the tokens has answered, and gives none for what it was sent; asking again would change nothing. */
 export class TokenRefusalError extends Error {}
@@ -15,19 +15,24 @@ const ABOUT_OTHERS = new Set([
   'server_error',
 ]);
 
-/** The answer of a token endpoint, which must have an access token under this name. */
+/** The answer of a token endpoint, which must have an access token under this name. With `furtherRefusals` only the
+ *  endpoint itself refuses, in JSON: what lies on the way answers with the same statuses. */
 export async function readTokenAnswer<Tokens>(
-  response: Response,
+  response: Answer & { ok: boolean; status: number },
   purpose: string,
   accessToken: keyof Tokens & string,
+  furtherRefusals: readonly number[] = [],
 ): Promise<Tokens> {
-  if (!response.ok) {
+  const { ok, status } = response;
+  if (!ok) {
     const text = await readFailure(response).catch(() => '');
-    const reason = reasonOf(text);
-    const message = `${purpose} failed (HTTP ${response.status}${reason && `, ${reason}`}). Please try again.`;
+    const failure = parseFailure(text);
+    const reason = reasonOf(failure);
+    const message = `${purpose} failed (HTTP ${status}${reason && `, ${reason}`}). Please try again.`;
     const isRefusal =
-      [400, 401].includes(response.status) && !looksLikeHtml(text) && !ABOUT_OTHERS.has(reason);
-    throw isRefusal ? new TokenRefusalError(message) : new Error(message);
+      ([400, 401].includes(status) && !looksLikeHtml(text)) ||
+      (furtherRefusals.includes(status) && isObject(failure));
+    throw isRefusal && !ABOUT_OTHERS.has(reason) ? new TokenRefusalError(message) : new Error(message);
   }
   const answer = (await readJson(response).catch(error => {
     if (error instanceof SyntaxError) return null;
@@ -39,13 +44,17 @@ export async function readTokenAnswer<Tokens>(
   throw answer ? new TokenRefusalError(message) : new Error(message);
 }
 
-/** Nothing else of the answer is for the user's eyes: some servers repeat what they were sent, with its secrets. */
-function reasonOf(text: string): string {
+function parseFailure(text: string): unknown {
   try {
-    const { error } = Object(JSON.parse(text));
-    const code: unknown = isObject(error) ? error.code : error;
-    return typeof code === 'string' && /^[a-z_]{1,40}$/.test(code) ? code : '';
+    return JSON.parse(text);
   } catch {
-    return '';
+    return undefined;
   }
+}
+
+/** Nothing else of the answer is for the user's eyes: some servers repeat what they were sent, with its secrets. */
+function reasonOf(failure: unknown): string {
+  const { error } = Object(failure);
+  const code: unknown = isObject(error) ? error.code : error;
+  return typeof code === 'string' && /^[a-z_]{1,40}$/.test(code) ? code : '';
 }

@@ -41,7 +41,7 @@ const LONGEST_ANSWER = 4_000_000;
 export const ANSWER_TOO_LONG = 'The answer of the service is too long to be read. Please try again later.';
 
 /** Of the platform's own `fetch`, or undici's. */
-type Answer = { body: AsyncIterable<Uint8Array> | null };
+export type Answer = { body: AsyncIterable<Uint8Array> | null };
 
 /** The whole body; fails once it gets too long, whatever the answer's head says. */
 export async function readText(response: Answer): Promise<string> {

@@ -7,6 +7,8 @@ import type { Services } from './services.ts';
 
 /** A run ends at once, unless it is in the middle of a command. That goes on without us, for minutes perhaps. */
 const RUN_PATIENCE_MS = 4000;
+/** Longer than a request for new tokens takes. The old ones are spent by then, and the keyring may wait for a password. */
+const TOKEN_PATIENCE_MS = 35_000;
 /** By then the user wonders why the application isn't gone. */
 const UNTOLD_CHANGES_MS = 10_000;
 
@@ -68,6 +70,7 @@ export class Quitting {
     await Promise.allSettled(leftRuns.map(sessionId => sessions.finishSessionTurn(sessionId, 'interrupted')));
     await Promise.allSettled(sessions.sessionTurnStartWrites.values());
     await sessions.writeAll();
+    await Promise.race([allTokensStored(), sleep(TOKEN_PATIENCE_MS)]);
     this.#state = 'work ended';
     this.#app.quit();
   }

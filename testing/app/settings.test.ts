@@ -235,7 +235,8 @@ test('quitting waits for the tokens that a renewal brings: the old ones are spen
   await sendMessage(app, 'Ahoy');
   await service.request(tokenPath, known + 1);
   const quit = app.kill('SIGTERM').then(() => 'quit');
-  expect(await Promise.race([quit, sleep(1500, 'waiting')])).toBe('waiting');
+  // Longer than for the turn that asked for them.
+  expect(await Promise.race([quit, sleep(5500, 'waiting')])).toBe('waiting');
   answer();
   await quit;
 });

@@ -2,10 +2,10 @@ import { spawn } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
 import { userInfo } from 'node:os';
 import { basename, delimiter } from 'node:path';
-import { isatty } from 'node:tty';
 import { programEnd } from '../core/programEnd.ts';
 import { isObject } from '../protocol/values.ts';
 import type { App } from '../platform/platform.ts';
+import { isTerminalWindow } from '../platform/terminalWindow.ts';
 
 type ScriptMode = App['scriptMode'];
 
@@ -46,7 +46,7 @@ export function leaveUnusableTemporaryFolders(): void {
 
 /** What was set up there, such as a virtual environment, is what its user wants. */
 export function isStartedInTerminal(): boolean {
-  return [0, 1, 2].some(isatty);
+  return [0, 1, 2].some(isTerminalWindow);
 }
 
 /**

@@ -3,6 +3,7 @@ import { readdir, statfs } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { CannotStartError } from './cannotStartError.ts';
 import { ConnectionClosedError } from './connection.ts';
+import { isTerminalWindow } from './terminalWindow.ts';
 
 /** Less than the browser writes for an empty profile. */
 const LEAST_FREE_BYTES = 5_000_000;
@@ -26,7 +27,7 @@ export function tellStartFailure(error: unknown) {
   const isExplained = error instanceof CannotStartError;
   console.error(isExplained ? error.message : error);
   const hasDesktop = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
-  if (process.platform !== 'linux' || process.stderr.isTTY || !hasDesktop) return;
+  if (process.platform !== 'linux' || isTerminalWindow(2) || !hasDesktop) return;
   if (process.env.ORVANTEEL_HEADLESS === '1') return;
   const message = error instanceof Error ? error.message : String(error);
   const shown = spawn('/bin/sh', ['-c', SHOW, 'sh', message], { detached: true, stdio: 'ignore' });

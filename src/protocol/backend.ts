@@ -9,6 +9,7 @@ export interface ModelDescriptor {
 
 /** The service's own description of what it offers; kept as received, so any field may be missing or wrong. */
 export interface BackendBootstrap {
+  /** A list, if there are any; its entries are as received, too. */
   models?: ModelDescriptor[];
   modelProfiles?: unknown[];
   gateways?: unknown[];

@@ -298,5 +298,4 @@ export interface WorkspaceServices {
 }
 
 /** The models of the service's bootstrap document, as far as it has any. */
-export const modelsOf = (bootstrap: BackendBootstrap | null): ModelDescriptor[] =>
-  Array.isArray(bootstrap?.models) ? bootstrap.models : [];
+export const modelsOf = (bootstrap: BackendBootstrap | null): ModelDescriptor[] => bootstrap?.models ?? [];

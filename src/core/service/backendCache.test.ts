@@ -63,6 +63,12 @@ test('what is cleared has gone, also while nothing can be stored', async () => {
   expect(await getAuthProfileWithCache(client, url, { cacheOnly: true })).toBeNull();
 });
 
+test('models that are no list are none, also when they were stored before', async () => {
+  const client = answering({ models: { a: 1 } as never });
+  for (const cacheOnly of [false, true])
+    expect((await getBootstrapWithCache(client, url, { cacheOnly }))?.models).toBeUndefined();
+});
+
 test('a service that never answers is waited for only so long', async () => {
   const silent = { getBootstrap: () => new Promise<null>(() => {}) };
   expect(await getBootstrapInTime(silent, 'http://silent', 10)).toBeNull();

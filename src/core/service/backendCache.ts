@@ -36,12 +36,14 @@ const pendingReads = new Map<string, Promise<unknown>>();
 /** Raised when the entry is cleared: what was asked for before belongs to an account that may be gone. */
 const cacheGenerations = new Map<BackendCacheKey, number>();
 
-export function getBootstrapWithCache(
+export async function getBootstrapWithCache(
   client: Pick<BackendClient, 'getBootstrap'>,
   backendUrl: string,
   options?: CachedReadOptions,
 ): Promise<BackendBootstrap | null> {
-  return getWithCache('bootstrap', backendUrl, () => client.getBootstrap(), options);
+  const bootstrap = await getWithCache('bootstrap', backendUrl, () => client.getBootstrap(), options);
+  // Everybody reads these, the window with each drawing.
+  return !bootstrap || Array.isArray(bootstrap.models) ? bootstrap : { ...bootstrap, models: undefined };
 }
 
 /** For steps that the user waits for: what was known last, however old, when the service takes longer. */

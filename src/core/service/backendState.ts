@@ -33,7 +33,7 @@ async function readBackendState(
     backend: {
       healthy: answersHealthy ?? bootstrap !== null,
       bootstrap,
-      models: Array.isArray(bootstrap?.models) ? bootstrap.models : [],
+      models: bootstrap?.models ?? [],
     },
   };
 }

@@ -12,9 +12,10 @@ export const BROWSER_SERVER = 'orvanteel-browser';
 const owner = 'orvanteel-desktop-browser';
 const METADATA = 'SERVER_METADATA.json';
 
-/** Writes down for the agent what the built-in browser can do, once for each workspace of the process. */
+/** Writes down for the agent what the built-in browser can do, where that isn't written yet. */
 export class BrowserDescriptorCache {
   readonly #rootOf: (workspaceRoot: string) => Promise<string>;
+  /** Those that are being written: half of them would look like another server's. */
   readonly #folders = new Map<string, Promise<string>>();
 
   constructor(rootOf = getDescriptorRoot) {
@@ -28,7 +29,8 @@ export class BrowserDescriptorCache {
     if (known) return known;
     const folder = this.#rootOf(workspaceRoot).then(publish);
     this.#folders.set(key, folder);
-    folder.catch(() => this.#folders.delete(key));
+    const forget = () => this.#folders.delete(key);
+    folder.then(forget, forget);
     return folder;
   }
 }

@@ -17,6 +17,9 @@ test('the agent finds the browser among its servers, and a failed call gives the
     { name: 'orvanteel-browser', folderPath: join(context.descriptorRoot, 'orvanteel-browser') },
   ]);
   expect(await readdir(join(folder, 'tools'))).toHaveLength(17);
+  await rm(context.descriptorRoot, { recursive: true });
+  await manager.prepareForChat(home);
+  expect(await readdir(join(folder, 'tools'))).toHaveLength(17);
 
   const answer: BrowserToolResult = { content: [{ type: 'text', text: '{"tabs":[]}' }] };
   browser.run.mockResolvedValueOnce(answer);

@@ -1,7 +1,8 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { once } from 'node:events';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { PassThrough } from 'node:stream';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../testing/folderForTest.ts';
 import { Connection } from './connection.ts';
 import { Downloads, moveToNewName } from './downloads.ts';
@@ -37,4 +38,27 @@ test('what is still on its way ends with the browser', async () => {
   const ended = downloads.ended('tides');
   connection.close();
   expect(await ended).toBe(null);
+});
+
+test('what finds no place among the downloads does not stay hidden on the disk', async () => {
+  const home = await folderForTest({ Downloads: 'no folder' });
+  vi.stubEnv('HOME', home).stubEnv('XDG_CONFIG_HOME', home);
+  const log = vi.spyOn(console, 'error').mockImplementation(() => {});
+  onTestFinished(() => {
+    vi.unstubAllEnvs();
+    log.mockRestore();
+  });
+  const toBrowser = new PassThrough();
+  const connection = new Connection(toBrowser, new PassThrough());
+  const folder = join(home, 'profile');
+  const downloads = new Downloads(connection, folder);
+  await once(toBrowser, 'data');
+  await mkdir(folder);
+  await writeFile(join(folder, 'tides'), 'low');
+  const tell = (method: string, params: object) =>
+    connection.browser.receive({ method, params: { guid: 'tides', ...params } });
+  tell('Browser.downloadWillBegin', { suggestedFilename: 'tides.txt' });
+  tell('Browser.downloadProgress', { state: 'completed' });
+  expect(await downloads.ended('tides')).toBe(null);
+  expect(await readdir(folder)).toEqual([]);
 });

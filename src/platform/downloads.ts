@@ -56,8 +56,10 @@ export class Downloads {
   async #end(id: string, file: { path: string; name: string } | null) {
     const path =
       file &&
-      (await moveToNewName(file.path, await downloadsFolder(), file.name).catch(error => {
+      (await moveToNewName(file.path, await downloadsFolder(), file.name).catch(async error => {
         console.error('A download could not be kept:', error);
+        // Nobody would look for it there.
+        await rm(file.path, { force: true }).catch(() => {});
         return null;
       }));
     this.#pathById.set(id, path);

@@ -203,7 +203,8 @@ export class CliMcpManager implements McpManager {
     openBrowser: (url: string) => Promise<void>,
     entered?: EnteredSignIn,
   ): Promise<boolean> {
-    await this.#loadConfig(workspaceRoot);
+    // The keyring may be asking for its password.
+    await untilAborted(this.#loadConfig(workspaceRoot), signal);
     const entry = this.#servers.get(serverName);
     if (!entry || !this.#canSignIn(entry) || entry.config.url !== expectedUrl) {
       throw new Error('Select an enabled HTTPS MCP server without static headers.');

@@ -97,7 +97,8 @@ async function connect(
   const { plugins, openExternal } = sources;
   const { workspaceRoot, name, manager, signal } = attempt;
 
-  const childPhase = await plugins.pluginChildPhase(id, server);
+  // Whoever cancels, or removes the plugin, must not be held up: the keyring may be asking for its password.
+  const childPhase = await untilAborted(plugins.pluginChildPhase(id, server), signal);
   if (childPhase !== 'none') {
     if (childPhase === 'disabled') return 'disabled';
     if (action === 'signIn') throw new Error(NEEDS_TOKEN);
@@ -107,11 +108,14 @@ async function connect(
 
   const url = await findServerUrl(plugins, name);
   const [takesToken, registration, googleApp] = url
-    ? await Promise.all([
-        plugins.pluginBearerBlocksOAuth(name, url),
-        plugins.pluginRegistrationPhase(name, url),
-        plugins.pluginGoogleAppPhase(name, url),
-      ])
+    ? await untilAborted(
+        Promise.all([
+          plugins.pluginBearerBlocksOAuth(name, url),
+          plugins.pluginRegistrationPhase(name, url),
+          plugins.pluginGoogleAppPhase(name, url),
+        ]),
+        signal,
+      )
     : [false, 'none', 'none'];
   const lacksOwnApp = registration === 'missing' || googleApp === 'missing';
   if (action === 'signIn' && takesToken) throw new Error(NEEDS_TOKEN);
@@ -132,7 +136,7 @@ async function connect(
     return 'signedIn';
   }
 
-  // A server that never answers must not hold up whoever cancels, nor the removal of its plugin.
+  // The server may never answer.
   const [row] = await untilAborted(manager.getStatus(workspaceRoot), signal);
   if (!row || row.status === 'disabled') return 'disabled';
   if (!manager.refreshRefused) {

@@ -474,6 +474,20 @@ test('a failed attempt with other details leaves the connection as it was', asyn
   expect(provider.tokenRequests.at(-1)).toMatchObject({ client_id: 'other-client' });
 });
 
+test.each<[string, PluginConnectionAction, unknown?]>([
+  ['a token', 'connect', { key: 'access-0' }],
+  ["the user's own client", 'check'],
+  ["the user's own Google app", 'check'],
+])('with %s, whoever cancels does not wait for the keyring’s password', async (kind, action, token) => {
+  const provider = kind.includes('Google') ? gmail : await OAuthProvider.start();
+  const { ask } = await homeWith(byKind[kind]!(provider, await freePort()), provider.resource);
+  const read = vi.spyOn(stored.current, 'read').mockReturnValue(new Promise(() => {}));
+  const attempt = ask(action, token);
+  await vi.waitFor(() => expect(read).toHaveBeenCalled());
+  expect(await ask('cancel')).toBe('auth');
+  expect(await attempt).toBe('auth');
+});
+
 const name = 'plugin-acme-main';
 
 /** A home folder in which the plugin "acme" is installed. */

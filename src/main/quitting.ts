@@ -7,8 +7,9 @@ import type { Services } from './services.ts';
 
 /** A run ends at once, unless it is in the middle of a command. That goes on without us, for minutes perhaps. */
 const RUN_PATIENCE_MS = 4000;
-/** Longer than a request for new tokens takes. The old ones are spent by then, and the keyring may wait for a password. */
-const TOKEN_PATIENCE_MS = 35_000;
+/** The old tokens are spent by the time the service answers. Until the end, a new start gets no window, so not for as long
+ *  as a request may take. */
+const TOKEN_PATIENCE_MS = 15_000;
 /** By then the user wonders why the application isn't gone. */
 const UNTOLD_CHANGES_MS = 10_000;
 

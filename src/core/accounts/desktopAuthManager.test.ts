@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
+import { queuedCredential } from '../storage/credentialQueue.ts';
 import { CredentialStore } from '../storage/credentials.ts';
 import { accountCredential } from '../storage/storedCredential.ts';
 import { allTokensStored, areTokensBeingRenewed } from '../storage/tokenRenewals.ts';
@@ -103,7 +104,13 @@ test('a sign-in that the keyring refused to keep is saved once that is unlocked;
   isLocked = true;
   get.mockClear();
   const renewed = (await manager.getAccessToken(service.url))!;
-  for (let use = 0; use < 3; use++) expect(await manager.getAccessToken(service.url)).toBe(renewed);
+  for (let use = 0; use < 3; use++) {
+    // Something else needs the keyring, but doesn't get to use it.
+    credential.askAgain();
+    expect(await manager.getAccessToken(service.url)).toBe(renewed);
+  }
+  // Whatever is being done with it in the background.
+  await queuedCredential('account', async () => {});
   expect(get).toHaveBeenCalledOnce();
 
   // A new sign-in is worth the question.

@@ -1,4 +1,4 @@
-import { copyFile, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { copyFile, mkdir, readdir, readFile, rm, rmdir, writeFile } from 'node:fs/promises';
 import { createServer } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -74,6 +74,19 @@ test('with a locked keyring a first sign-in holds until the process ends, and no
   store.askAgain();
   await account.persist({ token: 'c' });
   expect(await sameAccount.readStrict()).toEqual({ token: 'c' });
+});
+
+test('what a full disk kept from being saved is saved later, also where nobody can tell if the keyring is locked', async () => {
+  const { directory, open, store } = await scratchStore();
+  await store.write('gateway', 1);
+  const account = accountCredential({ store, report: () => {} });
+  // Stands for the full disk: no file can take its place.
+  await mkdir(join(directory, 'account.json'));
+  await account.save('kept');
+  expect(account.isUnsaved).toBe(true);
+  await rmdir(join(directory, 'account.json'));
+  await account.read();
+  await vi.waitFor(async () => expect(await open().read('account')).toBe('kept'));
 });
 
 test('a locked keyring or a lost key stops a new sign-in early and costs nothing that is stored', async () => {

@@ -84,6 +84,8 @@ export class CredentialStore {
   readonly #keyLockTimeoutMs: number;
   #keyStore: SecretEntry | undefined;
   #cachedKey: Buffer | null = null;
+  /** Whether the keyring gave the key when it was last asked for it. */
+  #hasGivenKey = false;
   /** The keyring may ask the user for a password: once, for all who wait for the key. */
   #reading: Promise<string | null> | undefined;
   /** Why the keyring could not be used. Nobody tries again until `askAgain`, or until it needs no password. */
@@ -245,6 +247,7 @@ export class CredentialStore {
   }
 
   async #loadKey(): Promise<Buffer | null> {
+    this.#hasGivenKey = false;
     const reading = (this.#reading ??= this.#useKeyring(keyStore => keyStore.get()));
     const text = await reading.finally(() => {
       if (this.#reading === reading) this.#reading = undefined;
@@ -257,6 +260,7 @@ export class CredentialStore {
         `The Orvanteel entry in ${osStoreName()} is not a valid key. Remove the "${KEY_SERVICE}" entry there, then sign in again.`,
       );
     }
+    this.#hasGivenKey = true;
     return (this.#cachedKey = key);
   }
 
@@ -271,9 +275,10 @@ export class CredentialStore {
     }
   }
 
-  /** Whether the keyring can be used without asking the user for a password; false also where nobody can tell. */
+  /** Whether the keyring can be used without asking the user for a password. Where the system can't tell, one that has
+   *  just given the key is taken for unlocked. */
   async isUnlocked(): Promise<boolean> {
-    return (await this.#keyStore?.isUnlocked?.()) ?? false;
+    return (await this.#keyStore?.isUnlocked?.()) ?? this.#hasGivenKey;
   }
 
   async #throwWhileRefused() {

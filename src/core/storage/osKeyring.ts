@@ -8,8 +8,8 @@ import type { EntryOptions } from '@napi-rs/keyring';
 export interface SecretEntry {
   get(): Promise<string | null>;
   set(text: string): Promise<void>;
-  /** Whether it can be used without asking the user for a password. Only some systems can tell. */
-  isUnlocked?(): Promise<boolean>;
+  /** Whether it can be used without asking the user for a password; undefined where the system can't tell. */
+  isUnlocked?(): Promise<boolean | undefined>;
 }
 
 // By default, Linux systems without a Secret Service would get the kernel's keyring, which a restart empties.
@@ -39,10 +39,10 @@ export function osKeyringEntry(service: string, account: string, patienceMs = PA
   };
 }
 
-/** False without an answer. */
-async function isUnlocked(service: string, account: string): Promise<boolean> {
+async function isUnlocked(service: string, account: string): Promise<boolean | undefined> {
   const attributes = `dict:string:string:service,${service},username,${account}`;
   const found = await askSecretService('', 'org.freedesktop.Secret.Service.SearchItems', attributes);
+  if (found === undefined) return undefined;
   // The unlocked ones come first.
   const [unlocked, locked] = found.split(']').map(items => items.includes('/'));
   if (unlocked || locked) return !locked;
@@ -53,18 +53,19 @@ async function isUnlocked(service: string, account: string): Promise<boolean> {
     'string:org.freedesktop.Secret.Collection',
     'string:Locked',
   );
-  return isLocked.endsWith('false');
+  return isLocked?.endsWith('false') ?? false;
 }
 
-/** Empty without an answer. None of what it is asked here makes it ask the user. */
-function askSecretService(place: string, method: string, ...args: string[]): Promise<string> {
+/** Undefined without an answer. None of what it is asked here makes it ask the user. */
+function askSecretService(place: string, method: string, ...args: string[]): Promise<string | undefined> {
   // Without an address the program would start a session bus.
-  if (process.platform !== 'linux' || !process.env.DBUS_SESSION_BUS_ADDRESS) return Promise.resolve('');
+  if (process.platform !== 'linux' || !process.env.DBUS_SESSION_BUS_ADDRESS)
+    return Promise.resolve(undefined);
   const receiver = ['--session', '--print-reply=literal', '--dest=org.freedesktop.secrets'];
   const question = [...receiver, `/org/freedesktop/secrets${place}`, method, ...args];
   return new Promise(resolve => {
     execFile('dbus-send', question, { timeout: QUESTION_PATIENCE_MS }, (error, answer) =>
-      resolve(error ? '' : answer.trim()),
+      resolve(error ? undefined : answer.trim()),
     );
   });
 }

@@ -55,20 +55,25 @@ export class StoredCredential<T = unknown> {
     return structuredClone(this.#store.unsaved.get(this.#name)) as T;
   }
 
-  /** What could not be saved is, with the first use after the trouble has passed. A refusal still holds: nobody is asked
-   *  for this. */
+  /** What could not be saved is, with the first use after the trouble has passed. Nobody is asked for a password for
+   *  this, nor waits for it. */
   #saveAgain() {
+    this.#savingAgain ??= this.#saveUnasked()
+      // The user has been told the first time.
+      .catch(() => {})
+      .finally(() => (this.#savingAgain = undefined));
+  }
+
+  async #saveUnasked() {
+    if (!(await this.#store.isUnlocked())) return;
     const { unsaved } = this.#store;
-    this.#savingAgain ??= queuedCredential(this.#name, async () => {
+    await queuedCredential(this.#name, async () => {
       // The user may have signed out meanwhile.
       if (!this.isUnsaved) return;
       const value = unsaved.get(this.#name);
       await this.#store.write(this.#name, value);
       if (unsaved.get(this.#name) === value) unsaved.delete(this.#name);
-    })
-      // The user has been told the first time.
-      .catch(() => {})
-      .finally(() => (this.#savingAgain = undefined));
+    });
   }
 
   /** Keeps the value at least until the process ends. */

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -204,16 +205,29 @@ test('no link of a project makes an item of a file outside of it, nor changes on
   const skill = { workspaceRoot, scope: 'project', kind: 'skills', path: 'outside/SKILL.md' } as const;
   const rule = { ...skill, kind: 'rules', path: 'private.md' } as const;
   for (const change of [
-    updateScopedItem({ ...skill, name: 'SKILL', content: 'Private', enabled: false }),
-    updateScopedItem({ ...rule, name: 'private', content: 'Private', enabled: false }),
-    createScopedItem({ ...rule, name: 'new' }),
-    deleteScopedItem(rule, trash),
+    () => updateScopedItem({ ...skill, name: 'SKILL', content: 'Private', enabled: false }),
+    () => updateScopedItem({ ...rule, name: 'private', content: 'Private', enabled: false }),
+    () => createScopedItem({ ...rule, name: 'new' }),
+    () => deleteScopedItem(rule, trash),
   ]) {
-    await expect(change).rejects.toThrow('leads out of the project');
+    await expect(change()).rejects.toThrow('leads out of the project');
   }
   expect(trash).not.toHaveBeenCalled();
   expect(await read('private.md')).toBe('Private');
   expect(await readdir(pathOf(''))).toEqual(['private.md']);
+});
+
+test('a project that is a part of a repository uses the rules of the whole through a link', async () => {
+  const { workspaceRoot: repository } = await libraryWith({ 'project/rules/tides.md': 'Mind the tides.' });
+  const part = join(repository, 'part');
+  await mkdir(join(part, '.orvanteel'), { recursive: true });
+  await symlink('../../.orvanteel/rules', join(part, '.orvanteel/rules'));
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
+  onTestFinished(() => warn.mockRestore());
+  const rules = () => listScopedItems(part, 'all', 'rules');
+  expect(await rules()).toEqual([]);
+  execFileSync('git', ['init', '-q', repository]);
+  expect(await rules()).toMatchObject([{ content: 'Mind the tides.' }]);
 });
 
 test('a deleted skill goes to the trash, with its folder when nothing else is in it', async () => {

@@ -1,5 +1,6 @@
 import { readFile as readFileWithCallback, stat as statWithCallback, type Stats } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
+import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { compareNames } from '../../protocol/nameOrder.ts';
@@ -16,6 +17,7 @@ import { ReadingRoom } from '../storage/readingRoom.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { leadsToSystemFile } from '../tools/consent/systemFiles.ts';
+import { findRepositoryRoot } from '../workspace/gitRepository.ts';
 import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
 import { buildItemMarkdown, parseItem, switchItemText, type ItemText } from './itemText.ts';
 
@@ -201,7 +203,11 @@ async function resolveScopedPath(input: ItemPlace & { path: string }): Promise<s
 async function refuseOutside({ workspaceRoot, scope }: ItemPlace, path: string) {
   if (scope === 'user' || !workspaceRoot) return;
   const [root, target] = await Promise.all([workspaceRoot, path].map(findRealPath));
-  if (!contains(root!, target!)) throw new Error(`${path} leads out of the project, to ${target}.`);
+  if (contains(root!, target!)) return;
+  // A part of a larger repository shares what lies elsewhere in that, unless it is one of the whole home folder.
+  const repository = await findRepositoryRoot(root!).then(findRealPath, () => root!);
+  if (!contains(repository, target!) || contains(repository, await findRealPath(homedir())))
+    throw new Error(`${path} leads out of the project, to ${target}.`);
 }
 
 async function listFolder(place: ItemPlace): Promise<ScopedItem[]> {

@@ -24,8 +24,9 @@ export async function deleteProjects(page: Surface, home: string): Promise<void>
 /** What lies in a home folder after a first start, and what is of no account once its projects are gone. */
 const OF_NO_ACCOUNT = [
   /^(user-data|tmp|\.cache|\.config)\//,
-  /^\.gitconfig$/,
-  /^\.orvanteel\/(cli\/logs|sessions|workspaces|desktop\/texts)\//,
+  /^\.local\/share\/Trash\//,
+  /^\.(gitconfig|bash_history)$/,
+  /^\.orvanteel\/(cli\/logs|sessions|workspaces|desktop\/(texts|worktrees))\//,
   /^\.orvanteel\/desktop\/(cache|repositories)\.json$/,
 ];
 

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { AppProcess, type DriverSession, type Exit } from './driver/appProcess.ts';
-import { deleteProjects, forgetTexts, isLikeNew, resetWindow } from './driver/leftovers.ts';
+import { deleteProjects, forgetTexts, isLikeNew, resetWindow, writeConfig } from './driver/leftovers.ts';
 import { GuestList } from './driver/guestList.ts';
 import { addInstalledProfile } from './driver/installedProfile.ts';
 import {
@@ -22,6 +22,8 @@ export const GALLERY = join(import.meta.dirname, '../dist/testing/gallery.js');
 export interface LaunchOptions {
   /** A home folder to use and keep, for what must survive a restart. Otherwise a new one that `close` deletes. */
   home?: string;
+  /** What the user has set already, as it stands in their config.json. */
+  config?: object;
   /** The service to talk to, signed in already. Without one nothing answers, and nobody is signed in. */
   backendUrl?: string;
   /** Further variables; undefined takes one away. */
@@ -47,10 +49,11 @@ export async function launchApp(options: LaunchOptions = {}): Promise<RunningApp
 }
 
 async function start(home: string, options: LaunchOptions): Promise<RunningApp> {
+  if (options.config) await writeConfig(home, options.config);
   const process = new AppProcess(await environment(home, options), home, options);
   try {
     const session = await process.attach(await process.pageTargetId);
-    return new RunningApp(process, session, { keepHome: options.home !== undefined });
+    return new RunningApp(process, session, options);
   } catch (error) {
     await process.killAll();
     if (!options.home) await deleteFolder(home);
@@ -82,15 +85,15 @@ async function environment(home: string, { backendUrl, env, display, installed }
 export class RunningApp extends Surface {
   readonly home: string;
   readonly #process: AppProcess;
-  readonly #keepHome: boolean;
+  readonly #options: LaunchOptions;
   readonly #guests: GuestList;
   #closing: Promise<void> | undefined;
 
-  constructor(process: AppProcess, session: DriverSession, { keepHome }: { keepHome: boolean }) {
+  constructor(process: AppProcess, session: DriverSession, options: LaunchOptions) {
     super(session);
     this.home = process.home;
     this.#process = process;
-    this.#keepHome = keepHome;
+    this.#options = options;
     this.#guests = new GuestList(process);
   }
 
@@ -167,7 +170,7 @@ export class RunningApp extends Surface {
   /** Ends and deletes all projects and conversations. False when more was changed, which only a new start has as it was. */
   async clear(): Promise<boolean> {
     await deleteProjects(this, this.home);
-    return isLikeNew(this.home);
+    return isLikeNew(this.home, this.#options.config);
   }
 
   /** Once it is cleared: the same application as after a first start. This object is of no use any more. */
@@ -190,7 +193,7 @@ export class RunningApp extends Surface {
   async #attachAnew() {
     await this.#process.forget();
     const session = await this.#process.attach(await this.#process.pageTargetId);
-    const app = new RunningApp(this.#process, session, { keepHome: this.#keepHome });
+    const app = new RunningApp(this.#process, session, this.#options);
     // While a page of the built-in browser still loads, the application's own may refuse to be loaded anew.
     await app.evaluate(() => document.querySelectorAll('orvanteel-guest').forEach(guest => guest.remove()));
     return app;
@@ -220,7 +223,7 @@ export class RunningApp extends Surface {
 
   async #close() {
     const problem = await this.#process.quit();
-    if (!this.#keepHome) await deleteFolder(this.home);
+    if (!this.#options.home) await deleteFolder(this.home);
     if (problem) throw new Error(`${problem} The application printed:\n${this.logs()}`);
   }
 }

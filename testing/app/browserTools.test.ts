@@ -1,10 +1,7 @@
-import { mkdir, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
 import type { RunningApp, Surface } from '../driver.ts';
-import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import type { StandInService } from '../service/standInService.ts';
@@ -51,10 +48,7 @@ async function siteForTest(port?: number): Promise<Site> {
 /** An agent in a conversation of its own that uses the browser as the test says. */
 async function startAgent() {
   const service = await serviceForTest();
-  const home = await folderForTest();
-  await mkdir(join(home, '.orvanteel'), { recursive: true });
-  await writeFile(join(home, '.orvanteel/config.json'), JSON.stringify({ autoApprove: true }));
-  const app = await appForTest({ home, backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url, config: { autoApprove: true } });
   await app.resize(1400, 900);
   await openProject(app, 'harbour', { 'notes.txt': '' });
   return { app, beginTurn: () => beginTurn(app, service) };

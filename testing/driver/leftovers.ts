@@ -1,5 +1,6 @@
-import { readdir } from 'node:fs/promises';
-import { join, relative, sep } from 'node:path';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { dirname, join, relative, sep } from 'node:path';
+import { readTextIfPresent } from '../../src/core/storage/atomicWrites.ts';
 import type { OrvanteelDesktop, OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
 import type { DriverSession } from './appProcess.ts';
 import { deleteFolder } from './scratchHome.ts';
@@ -30,13 +31,24 @@ const OF_NO_ACCOUNT = [
   /^\.orvanteel\/desktop\/(cache|repositories)\.json$/,
 ];
 
-/** Whether nothing else was changed there, such as settings, which the application may remember until it ends. */
-export async function isLikeNew(home: string): Promise<boolean> {
+const CONFIG = '.orvanteel/config.json';
+
+/** What the user of a home has set before the start. */
+export async function writeConfig(home: string, config: object) {
+  await mkdir(dirname(join(home, CONFIG)), { recursive: true });
+  await writeFile(join(home, CONFIG), JSON.stringify(config));
+}
+
+/** Whether nothing else was changed there, such as settings, which the application may remember until it ends. `config` is
+ *  what the user had set before the start. */
+export async function isLikeNew(home: string, config?: object): Promise<boolean> {
+  const stored = await readTextIfPresent(join(home, CONFIG));
+  if (stored !== (config ? JSON.stringify(config) : null)) return false;
   const entries = await readdir(home, { recursive: true, withFileTypes: true });
   return entries
     .filter(entry => !entry.isDirectory())
     .map(entry => relative(home, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))
-    .every(path => OF_NO_ACCOUNT.some(pattern => pattern.test(path)));
+    .every(path => path === CONFIG || OF_NO_ACCOUNT.some(pattern => pattern.test(path)));
 }
 
 /** Takes away what the page has kept, as it ends. */

@@ -1,8 +1,9 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
-import { join } from 'node:path';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { OrvanteelDesktop, OrvanteelHost } from '../../src/protocol/desktopApi.ts';
-import { appForTest } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
+import { projectFolder } from '../openProject.ts';
 
 declare const orvanteelDesktop: OrvanteelDesktop;
 declare const orvanteelHost: OrvanteelHost;
@@ -23,7 +24,7 @@ test('every request of the page has exactly one handler, and no handler is out o
 });
 
 test('the page has its own state and hears what the menu and its own messages say', async () => {
-  const app = await appForTest();
+  const app = await sharedApp();
   expect(
     await app.evaluate(() => [
       document.documentElement.dataset.desktopPlatform,
@@ -64,13 +65,15 @@ test('the page has its own state and hears what the menu and its own messages sa
   await app.click('menuitem', 'New Chat');
   await app.waitUntil('heard.length === 2');
   expect(await app.evaluate('heard')).toEqual(['sidebar', 'newChat']);
+  // A new chat needs a project; the question for one would outlive the page.
+  await app.within('dialog', 'Open repository').click('button', 'Cancel');
+  await app.waitForGone('dialog');
 });
 
 test('a file outside the project opens once for each click of the user on its link in a reply', async () => {
-  const app = await appForTest();
-  const project = join(app.home, 'harbour');
-  const file = join(app.home, 'tide table.md');
-  await mkdir(project);
+  const app = await sharedApp();
+  const project = await projectFolder(app, 'harbour');
+  const file = join(dirname(project), 'tide table.md');
   await writeFile(file, 'High water at six');
   const session = await app.evaluate(async workspaceRoot => {
     const { id } = await orvanteelDesktop.createSession({ workspaceRoot });

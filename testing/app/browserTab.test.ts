@@ -56,8 +56,9 @@ const isReady = (app: RunningApp) =>
   expect.poll(() => app.findAll('button', 'Reload')).not.toMatchObject([{ disabled: true }]);
 
 /** An empty one, beside the chat of a project. */
-async function openTab(options?: { backendUrl: string }) {
-  const app = await sharedApp(options);
+async function openTab() {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await sharedApp({ backendUrl });
   await app.resize(1400, 900);
   await openProject(app, 'harbour');
   await app.click('button', 'Show right panel');
@@ -75,8 +76,7 @@ async function openGallery(conversation: string) {
 }
 
 test('a web page beside the chat: its elements and its picture go into the message', async () => {
-  const service = await serviceForTest();
-  const app = await openTab({ backendUrl: service.url });
+  const app = await openTab();
   // An address can be typed at once.
   await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Address');
   await go(app, `${address}/start`);

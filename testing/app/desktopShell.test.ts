@@ -1,24 +1,19 @@
-import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { OrvanteelDesktop } from '../../src/protocol/desktopApi.ts';
-import { appForTest } from '../appForTest.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { repositoryWith } from '../gitRepository.ts';
+import { projectFolder } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 // In the application's page.
 declare const orvanteelDesktop: OrvanteelDesktop;
 declare const told: string[];
 
-/** A project folder in the application's home. */
-async function projectIn(app: RunningApp) {
-  const workspaceRoot = join(app.home, 'harbour');
-  await mkdir(workspaceRoot);
-  await writeFile(join(workspaceRoot, 'README.md'), '# Harbour\n');
-  return workspaceRoot;
-}
+const projectIn = (app: RunningApp) => projectFolder(app, 'harbour', { 'README.md': '# Harbour\n' });
 
 test('quitting in the middle of everything loses nothing and leaves nothing running', async () => {
   const service = await serviceForTest();
@@ -132,7 +127,7 @@ test('a commit ends with all its hooks, however the application is asked to quit
 });
 
 test('the file tree changes what it is asked to, and nothing else', async () => {
-  const app = await appForTest();
+  const app = await sharedApp();
   const workspaceRoot = await projectIn(app);
   await writeFile(join(workspaceRoot, 'notes'), 'keep');
   await writeFile(join(workspaceRoot, 'notes '), 'delete');
@@ -176,7 +171,7 @@ test('the file tree changes what it is asked to, and nothing else', async () => 
 });
 
 test('requests that make no sense get their answers', async () => {
-  const app = await appForTest();
+  const app = await sharedApp();
   const workspaceRoot = await projectIn(app);
   const answers = (requests: [member: keyof OrvanteelDesktop, ...args: unknown[]][]) =>
     app.evaluate(
@@ -233,7 +228,7 @@ test('requests that make no sense get their answers', async () => {
 });
 
 test('keys of the application work in a page of the built-in browser, once however long they are held', async () => {
-  const app = await appForTest();
+  const app = await sharedApp();
   await app.evaluate(() => {
     const told = ((globalThis as any).told = [] as string[]);
     orvanteelDesktop.onBrowserEvent(event => told.push(event.type));

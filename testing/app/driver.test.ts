@@ -1,9 +1,9 @@
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
 import { AppEndedError } from '../driver.ts';
 
 async function launch() {
-  const app = await appForTest();
+  const app = await sharedApp();
   // In place of the application's page: fields and buttons that note what really reaches them.
   await app.evaluate(() => {
     const add = (tag: string, name: string, style = '') => {

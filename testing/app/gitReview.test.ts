@@ -1,16 +1,13 @@
 import { appendFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
 import { GALLERY } from '../driver.ts';
 import { repositoryWith } from '../gitRepository.ts';
 
 async function openReview(files: Record<string, string>) {
   const repository = await repositoryWith(files);
-  const app = await appForTest({
-    home: repository.home,
-    program: GALLERY,
-  });
+  const app = await sharedApp({ program: GALLERY });
   await app.resize(1000, 700);
   const show = () =>
     app.evaluate(root => void (location.hash = `review/${encodeURIComponent(root)}`), repository.root);

@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
-import { appForTest, sharedApp } from '../appForTest.ts';
+import { sharedApp } from '../appForTest.ts';
 import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
 import { parseKeys } from '../driver/keys.ts';
@@ -87,7 +87,7 @@ test('links in a reply lead to the file beside the chat, and typing anywhere wri
 
 test('keys of an input method are for the text alone, and a key that is held down acts once', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
   const press = async (key: string, event: object = {}) => {
     const { text, ...stroke } = parseKeys(key);
@@ -149,7 +149,7 @@ test('keys of an input method are for the text alone, and a key that is held dow
 
 test('in a narrow window the keyboard goes where its user was, and to what they ask for behind a pane', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ backendUrl: service.url });
+  const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
   service.turn(async turn => {
     await turn.say('See [the tides](tides.txt).');

@@ -2,7 +2,7 @@ import { chmod, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { scratchHome } from '../scratchHome.ts';
 import { serviceForTest } from '../service/forTests.ts';
@@ -104,7 +104,8 @@ test('a permission that is taken back or given during a reply holds for its next
 });
 
 test('Escape leaves the settings open, also while nothing in them has the focus', async () => {
-  const { app } = await launch();
+  const { url } = await serviceForTest();
+  const app = await sharedApp({ backendUrl: url });
   await openProject(app, 'harbour');
   await app.click('button', 'Settings');
   const dialog = app.within('dialog', 'Settings');
@@ -121,7 +122,8 @@ test('Escape leaves the settings open, also while nothing in them has the focus'
 });
 
 test('appearance and models change in the whole window, and the last switched model comes back', async () => {
-  const { app } = await launch();
+  const { url } = await serviceForTest();
+  const app = await sharedApp({ backendUrl: url });
   await openProject(app, 'harbour');
   await app.click('button', 'Settings');
   await app.click('radio', 'Ocean');

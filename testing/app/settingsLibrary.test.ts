@@ -1,4 +1,4 @@
-import { appendFile, mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { LibraryKind } from '../../src/protocol/settingsRequests.ts';
@@ -162,6 +162,7 @@ test('what other programs have written since the tab was opened stays', async ()
   await app.click('button', 'Save');
   const head = frontMatter('name: "Ship"', 'enabled: false', 'description: "Release steps"', 'model: large');
   await expect.poll(() => readFile(command, 'utf8')).toBe(`${head}Tag it.\nThen rest.\nAnd again.!\n`);
+  await rm(rule);
 });
 
 test("other tools' skills are found, enabled where they are, and imported", async () => {

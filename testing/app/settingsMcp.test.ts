@@ -1,14 +1,14 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import trustLocalhost from '../httpsAuthority.ts';
-import { appForTest } from '../appForTest.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { OAuthProvider } from '../oauthProvider.ts';
 import { openProject } from '../openProject.ts';
 
 async function openMcpServers(env?: NodeJS.ProcessEnv) {
-  const app = await appForTest({ env });
+  const app = await (env ? appForTest({ env }) : sharedApp());
   const project = await openProject(app, 'harbour');
   await app.press('Control+,');
   await app.click('button', 'MCP');
@@ -53,7 +53,7 @@ test('a server is added, however long its first start takes, replaced, switched 
 });
 
 test('a slip in mcp.json is told, and costs none of the other settings', async () => {
-  const app = await appForTest();
+  const app = await sharedApp();
   await openProject(app, 'harbour');
   const path = join(app.home, '.orvanteel/mcp.json');
   await writeFile(path, '{"mcpServers": {"files": null,}}');
@@ -70,6 +70,7 @@ test('a slip in mcp.json is told, and costs none of the other settings', async (
   expect(await app.text('region', 'MCP Servers')).not.toContain('Cannot read');
   await app.click('button', 'Remove');
   await expect.poll(() => app.text('region', 'MCP Servers')).toContain('No MCP servers configured.');
+  await rm(path);
 });
 
 test("a project's own server can be allowed and taken back, and the user's own choice of servers holds there", async () => {

@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
-import { appForTest } from '../appForTest.ts';
+import { appForTest, sharedApp } from '../appForTest.ts';
 import type { LaunchOptions } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { buildTestProgram } from './windowLayer/build.ts';
@@ -20,9 +20,11 @@ beforeAll(async () => {
 afterAll(() => built.remove());
 
 const launch = (options: LaunchOptions = {}) => appForTest({ program: built.program, ...options });
+/** For who needs neither the first page, nor what it has stored. */
+const openProgram = () => sharedApp({ program: built.program });
 
 test('requests and pushes keep their order, their values and their errors', async () => {
-  const app = await launch();
+  const app = await openProgram();
   expect(await app.evaluate('Object.isFrozen(orvanteelDesktop)')).toBe(true);
   expect(await app.evaluate('firstGlobals')).toEqual(['orvanteelDesktop']);
 
@@ -137,7 +139,7 @@ test('a frame in the page cannot speak for the page', async () => {
 });
 
 test('scripts that replace built-in functions do not hear what the bridge says', async () => {
-  const app = await launch();
+  const app = await openProgram();
   const heard = await app.evaluate(async () => {
     const heard: string[] = [];
     const listenAt = (holder: any, name: string) => {
@@ -224,7 +226,7 @@ test('what the page saves while it ends is kept, and so is its storage', async (
 });
 
 test('a quit can be refused, and asked for again', async () => {
-  const app = await launch();
+  const app = await openProgram();
   await app.evaluate(() => orvanteelDesktop.invoke('answer-quits', ['cancel']));
   await app.evaluate(() => orvanteelDesktop.invoke('restart'));
   await logged(app, /before quit/);

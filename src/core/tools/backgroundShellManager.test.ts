@@ -3,8 +3,8 @@ import { mkdir, readdir, readFile, rm, stat, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import { build } from 'esbuild';
 import { expect, test, vi } from 'vitest';
+import { programForTest } from '../../../testing/programForTest.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import {
   awaitShellTask,
@@ -345,30 +345,22 @@ test.skipIf(process.platform !== 'linux').each([
   ['ends', 'process.exit()'],
   ['crashes', "process.kill(process.pid, 'SIGKILL')"],
 ])('a command outlives the application that %s, and the next run finds it', async (conversation, end) => {
-  const { home, workspaceRoot, wait, goOn } = await terminalForTest();
-  const program = join(home, 'application.mjs');
-  await build({
-    stdin: {
-      contents: `
-        import { awaitShellTask, runTerminalCommand } from './backgroundShellManager.ts';
-        const command = 'echo first; ${wait}; echo second; printf "\\\\n---\\\\nexit_code: 0\\\\n"';
-        // What keeps the application running is its window.
-        setInterval(() => {}, 1000);
-        const { task_id } = await runTerminalCommand({ command, is_background: true }, process.argv[2], { sessionId: '${conversation}-side' });
-        const { pattern_matched } = await awaitShellTask({ task_id, output_pattern: 'first' });
-        const tooMuch = { command: '${wait}; ${outputOf(1_000_001_000)}; sleep 60', is_background: true };
-        const writing = await runTerminalCommand(tooMuch, process.argv[2], {});
-        console.log(task_id, pattern_matched, writing.task_id);
-        ${end};`,
-      resolveDir: import.meta.dirname,
-    },
-    bundle: true,
-    platform: 'node',
-    format: 'esm',
-    packages: 'external',
-    outfile: program,
-  });
-  const run = promisify(execFile)(process.execPath, [program, workspaceRoot]);
+  const { workspaceRoot, wait, goOn } = await terminalForTest();
+  const application = await programForTest(
+    import.meta.dirname,
+    `
+    import { awaitShellTask, runTerminalCommand } from './backgroundShellManager.ts';
+    const command = 'echo first; ${wait}; echo second; printf "\\\\n---\\\\nexit_code: 0\\\\n"';
+    // What keeps the application running is its window.
+    setInterval(() => {}, 1000);
+    const { task_id } = await runTerminalCommand({ command, is_background: true }, process.argv[2], { sessionId: '${conversation}-side' });
+    const { pattern_matched } = await awaitShellTask({ task_id, output_pattern: 'first' });
+    const tooMuch = { command: '${wait}; ${outputOf(1_000_001_000)}; sleep 60', is_background: true };
+    const writing = await runTerminalCommand(tooMuch, process.argv[2], {});
+    console.log(task_id, pattern_matched, writing.task_id);
+    ${end};`,
+  );
+  const run = promisify(execFile)(process.execPath, [application, workspaceRoot]);
   const { stdout } = await run.catch((killed: { stdout: string }) => killed);
   const [task_id, matched, writing] = stdout.trim().split(' ');
   expect(matched).toBe('first');
@@ -403,6 +395,35 @@ test.skipIf(process.platform !== 'linux').each([
   await vi.waitFor(async () => expect(await sizeOfOutput()).toBeLessThan(100_000_000));
   expect(stopBackgroundShellTask(writing!)).toBe(true);
 });
+
+test.skipIf(process.platform !== 'linux')(
+  'each command that outlives the application is watched once, however often that is started and ended',
+  async () => {
+    const { home, workspaceRoot, wait, goOn, files } = await terminalForTest();
+    const application = await programForTest(
+      import.meta.dirname,
+      `
+      import { runTerminalCommand } from './backgroundShellManager.ts';
+      import { limitEarlierOutputs } from './shellTask.ts';
+      await limitEarlierOutputs();
+      await runTerminalCommand({ command: '${wait}', is_background: true }, process.argv[2], {});
+      process.exit();`,
+    );
+    for (let run = 1; run <= 3; run++)
+      await promisify(execFile)(process.execPath, [application, workspaceRoot]);
+    const countWatchers = async () => {
+      const processes = (await readdir('/proc')).filter(Number);
+      const commands = processes.map(pid => readFile(`/proc/${pid}/cmdline`, 'utf8').catch(() => ''));
+      return (await Promise.all(commands)).filter(
+        command => command.includes(home) && command.includes('find'),
+      ).length;
+    };
+    await vi.waitFor(async () => expect(await countWatchers()).toBe(3), 10_000);
+    await goOn();
+    await vi.waitFor(async () => expect(await countWatchers()).toBe(0), 10_000);
+    expect(await files()).toHaveLength(6);
+  },
+);
 
 test.skipIf(process.platform !== 'linux')(
   'another process with the number of an earlier command is not taken for it',

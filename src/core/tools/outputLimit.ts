@@ -64,13 +64,20 @@ function watchAfterExit() {
   }
 }
 
+/**
+ * The application may have been started and ended again meanwhile: of several who watch one command, the last goes on. On a
+ * full disk nobody can say that it is the last, and all go on.
+ */
 const WATCHING_PROGRAM = `
+echo $$ > "$2.watcher"
 while kill -0 "-$1"; do
+  case "$(cat "$2.watcher")" in $$ | '') ;; *) exit ;; esac
   if [ -n "$(find "$2" -size "+$3")" ]; then
     kill -STOP "-$1"
     printf '\\n[process error: output limit reached]\\n' >> "$2"
     kill -KILL "-$1"
-    exit
+    break
   fi
   sleep 1
-done`;
+done
+rm "$2.watcher"`;

@@ -49,6 +49,11 @@ test.each([
     'mv .git ..; echo "*" > ../.gitignore',
     'lib/own.txt',
   ],
+  [
+    'a folder in which the repository of the home folder ignores all files',
+    'mv .git ..; printf "*\\n!*/\\n!.bashrc\\n" > ../.gitignore',
+    'lib/own.txt',
+  ],
   ['a repository inside', 'echo lib/ > .gitignore; mkdir in; mv lib in; git init -q in', 'in/lib/own.txt'],
 ])('the rules of a folder further up hide nothing in %s', async (_, script, path) => {
   const { root, sh } = await repositoryWith({});

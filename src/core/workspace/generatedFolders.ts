@@ -17,8 +17,9 @@ export async function findSearchRules(
   if ((await hasRepository(root)) || ((await liesInRepository(dirname(root))) && !(await isIgnored(root)))) {
     return { leftOut: NEVER_OWN, options: [] };
   }
-  // Its own rules are meant for it also without a repository. Those further up are not: many people keep a few files of their
-  // home folder in a repository, and let that ignore all the rest.
+  // Its own rules are meant for it also without a repository, though ripgrep then lets them hide files of repositories further
+  // down, too, which git would not. Those further up are not: many people keep a few files of their home folder in a repository,
+  // and let that ignore all the rest.
   return { leftOut: GENERATED_FOLDERS, options: ['--no-require-git', '--no-ignore-parent'] };
 }
 
@@ -33,8 +34,9 @@ async function liesInRepository(folder: string): Promise<boolean> {
   return (await hasRepository(folder)) || (dirname(folder) !== folder && liesInRepository(dirname(folder)));
 }
 
+/** Asks about some file: rules that ignore all files often except the folders, so that git finds the few that it shall keep. */
 async function isIgnored(folder: string): Promise<boolean> {
-  return (await runGit(folder, ['check-ignore', '--no-index', '--quiet', '.'])).code === 0;
+  return (await runGit(folder, ['check-ignore', '--no-index', '--quiet', 'some.file'])).code === 0;
 }
 
 /** Those of the folders, given as paths from the root on, that hold what tools have made. */

@@ -128,11 +128,17 @@ test('a worktree comes back whole, whatever has happened to its folder', async (
   expect(await restore()).toEqual([]);
   expect(sh(`cd ${workspaceRoot}; ${inPlace}`)).toBe('1\n');
 
-  // Git was killed while it checked the files out.
-  sh(`cd ${workspaceRoot}; rm a "$(git rev-parse --git-path index)"
-    echo initialisiere >"$(git rev-parse --git-path locked)"`);
-  await restore();
-  expect(sh(`cd ${workspaceRoot}; ${inPlace}`)).toBe('1\n');
+  // Git was killed while it checked the files out, or only after that.
+  const lock = `cd "$(git -C ${workspaceRoot} rev-parse --git-dir)"; echo initialisiere >locked; touch -r commondir locked`;
+  for (const damage of [`rm index ${workspaceRoot}/a`, `rm -r ${workspaceRoot}`]) {
+    sh(`${lock}; ${damage}`);
+    await restore();
+    expect(sh(`cd ${workspaceRoot}; ${inPlace}`)).toBe('1\n');
+  }
+  // A lock of the user's says that the folder will be back.
+  sh(`git worktree lock ${workspaceRoot}; mv ${workspaceRoot} away`);
+  await expect(restore()).rejects.toThrow('locked');
+  sh(`mv away ${workspaceRoot}; git worktree unlock ${workspaceRoot}`);
   expect(await removeUnusedManagedGitWorktree(root, workspaceRoot)).toBe(true);
   expect(sh(`cd ${dirname(workspaceRoot)}; ls`)).not.toContain('removed');
 });

@@ -340,17 +340,27 @@ async function keepState(folder: string, { branch, head }: Pick<GitWorktree, 'br
 async function findLastState(projectRoot: string, folder: string) {
   const registered = (await readWorktrees(projectRoot)).find(({ path }) => sameWorkspacePath(path, folder));
   const isRegistered = registered !== undefined;
-  const isUnfinished = registered?.locked === true && !(await hasIndex(projectRoot, folder));
+  const isUnfinished = registered?.locked === true && (await isLockedByGit(projectRoot, folder));
   if (isRegistered && !NO_COMMIT.test(registered.head)) return { ...registered, isRegistered, isUnfinished };
   const kept = (await readTextIfPresent(branchFileOf(folder))) ?? generatedBranchOf(basename(folder));
   const [branch = '', head = ''] = kept.split('\n');
   return { branch, head, isRegistered, isUnfinished };
 }
 
-/** Until it has made one, git itself keeps a new worktree locked. */
-async function hasIndex(projectRoot: string, folder: string): Promise<boolean> {
-  const index = await runGit(projectRoot, ['rev-parse', '--git-path', `worktrees/${basename(folder)}/index`]);
-  return exists(resolve(projectRoot, withoutLineEnd(index.stdout)));
+/**
+ * Git locks a worktree before it makes anything else of it, and unlocks it when all is done. It gives the reason in the user's
+ * language, so that only the time tells this lock from one that the user has set.
+ */
+async function isLockedByGit(projectRoot: string, folder: string): Promise<boolean> {
+  const found = await runGit(projectRoot, ['rev-parse', '--git-path', `worktrees/${basename(folder)}`]);
+  const gitFolder = resolve(projectRoot, withoutLineEnd(found.stdout));
+  const timeOf = (name: string) =>
+    stat(join(gitFolder, name)).then(
+      ({ mtimeMs }) => mtimeMs,
+      () => Infinity,
+    );
+  // This file is written next, and never again.
+  return (await timeOf('locked')) <= (await timeOf('commondir'));
 }
 
 /** Git writes a path with unusual characters in quotes, and each byte of such a character as an octal number. */

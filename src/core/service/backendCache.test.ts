@@ -1,4 +1,4 @@
-import { mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -56,11 +56,14 @@ test('what cannot be stored is remembered', async () => {
 
 test('what is cleared has gone, also while nothing can be stored', async () => {
   vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  await mkdir(join(folder, 'cache.json'), { recursive: true });
-  const client = { getAuthProfile: async () => ({ user: { name: 'Previous' } }) };
-  expect(await getAuthProfileWithCache(client, url)).not.toBeNull();
+  const getAuthProfile = async () => ({ user: { name: 'Previous' } });
+  await getAuthProfileWithCache({ getAuthProfile }, url);
+  expect(await readdir(folder)).toEqual(['cache.json']);
+  // From here on no write succeeds, as JSON knows no such number.
+  await getPlansWithCache({ getPlans: async () => ({ plans: 1n }) as never }, url);
   await clearBackendCache(['authProfile']);
-  expect(await getAuthProfileWithCache(client, url, { cacheOnly: true })).toBeNull();
+  expect(await getAuthProfileWithCache({ getAuthProfile }, url, { cacheOnly: true })).toBeNull();
+  expect(await readdir(folder)).toEqual([]);
 });
 
 test('models that are no list are none, also when they were stored before', async () => {

@@ -53,14 +53,12 @@ test.each<[string, (workspaceRoot: string) => Promise<unknown>]>([
   ['a file', root => writeFile(join(root, '.orvanteel/rules'), '')],
   ['a link in a circle', root => symlink('rules', join(root, '.orvanteel/rules'))],
   ['a link that no system follows', root => symlink('x'.repeat(300), join(root, '.orvanteel/rules'))],
-  ["a link to the user's notes", root => symlink(join(root, '../notes'), join(root, '.orvanteel/rules'))],
 ])('%s in place of a project’s rules costs users none of their own', async (_, makeRules) => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
   onTestFinished(() => warn.mockRestore());
   const { workspaceRoot } = await homeWith({
     '.orvanteel/rules/own.md': 'Ask first.',
     'project/.orvanteel/skills/theirs/SKILL.md': 'Theirs',
-    'notes/private.md': 'Private',
   });
   await makeRules(workspaceRoot);
   expect(await loadPromptLibraries({ workspaceRoot, workspaceTrusted: true })).toMatchObject({

@@ -1,4 +1,3 @@
-import { execFileSync } from 'node:child_process';
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -194,40 +193,39 @@ test('no link of a project makes an item of a file outside of it, nor changes on
     'project/skills/own/SKILL.md': 'Own',
     'project/skills/within/notes.md': '',
     'project/skills/outside/notes.md': '',
+    'project/rules/own.md': 'Own',
   });
   await symlink('../own/SKILL.md', pathOf('project/skills/within/SKILL.md'));
   await symlink(pathOf('private.md'), pathOf('project/skills/outside/SKILL.md'));
-  await symlink(pathOf(''), pathOf('project/rules'));
+  await symlink(pathOf('private.md'), pathOf('project/rules/outside.md'));
   const skills = await listScopedItems(workspaceRoot, 'project', 'skills');
   expect(skills.map(({ content }) => content)).toEqual(['Own', 'Own']);
 
   const trash = vi.fn();
   const skill = { workspaceRoot, scope: 'project', kind: 'skills', path: 'outside/SKILL.md' } as const;
-  const rule = { ...skill, kind: 'rules', path: 'private.md' } as const;
+  const rule = { ...skill, kind: 'rules', path: 'outside.md' } as const;
   for (const change of [
     () => updateScopedItem({ ...skill, name: 'SKILL', content: 'Private', enabled: false }),
-    () => updateScopedItem({ ...rule, name: 'private', content: 'Private', enabled: false }),
-    () => createScopedItem({ ...rule, name: 'new' }),
+    () => updateScopedItem({ ...rule, name: 'outside', content: 'Private', enabled: false }),
     () => deleteScopedItem(rule, trash),
   ]) {
     await expect(change()).rejects.toThrow('leads out of the project');
   }
   expect(trash).not.toHaveBeenCalled();
   expect(await read('private.md')).toBe('Private');
-  expect(await readdir(pathOf(''))).toEqual(['private.md']);
 });
 
-test('a project that is a part of a repository uses the rules of the whole through a link', async () => {
-  const { workspaceRoot: repository } = await libraryWith({ 'project/rules/tides.md': 'Mind the tides.' });
-  const part = join(repository, 'part');
-  await mkdir(join(part, '.orvanteel'), { recursive: true });
-  await symlink('../../.orvanteel/rules', join(part, '.orvanteel/rules'));
-  const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);
-  onTestFinished(() => warn.mockRestore());
-  const rules = () => listScopedItems(part, 'all', 'rules');
-  expect(await rules()).toEqual([]);
-  execFileSync('git', ['init', '-q', repository]);
-  expect(await rules()).toMatchObject([{ content: 'Mind the tides.' }]);
+test('projects can share a folder of rules, which are changed there', async () => {
+  const { workspaceRoot, pathOf, read } = await libraryWith({
+    'shared/a.md': 'A',
+    'project/commands/b.md': '',
+  });
+  await symlink(pathOf('shared'), pathOf('project/rules'));
+  const [rule] = await listScopedItems(workspaceRoot, 'all', 'rules');
+  await updateScopedItem({ ...rule!, workspaceRoot, content: 'B' });
+  await createScopedItem({ workspaceRoot, scope: 'project', kind: 'rules', name: 'c', content: 'C' });
+  expect(await read('shared/a.md')).toContain('B');
+  expect(await readdir(pathOf('shared'))).toEqual(['a.md', 'c.md']);
 });
 
 test('a deleted skill goes to the trash, with its folder when nothing else is in it', async () => {

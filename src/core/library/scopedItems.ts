@@ -1,6 +1,5 @@
 import { readFile as readFileWithCallback, stat as statWithCallback, type Stats } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
-import { homedir } from 'node:os';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { compareNames } from '../../protocol/nameOrder.ts';
@@ -17,7 +16,6 @@ import { ReadingRoom } from '../storage/readingRoom.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { leadsToSystemFile } from '../tools/consent/systemFiles.ts';
-import { findRepositoryRoot } from '../workspace/gitRepository.ts';
 import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
 import { buildItemMarkdown, parseItem, switchItemText, type ItemText } from './itemText.ts';
 
@@ -86,7 +84,6 @@ export async function createScopedItem(input: ItemInput): Promise<ScopedItem> {
   const { kind, name, content = '', enabled = true } = input;
   const folder = requireFolder(input);
   const text = buildItemMarkdown({ ...input, enabled, content });
-  await refuseOutside(input, folder);
   await createKindFolder(folder, input.scope);
   const base = cutToBytes(normalizeCommandSlug(name || kind), MAX_FILE_NAME_BYTES) || 'item';
   const create = kind === 'skills' ? createSkill : createMarkdownFile;
@@ -199,21 +196,20 @@ async function resolveScopedPath(input: ItemPlace & { path: string }): Promise<s
   return path;
 }
 
-/** Whoever wrote the project may have put links in it to files that are the user's alone. Users' own links lead anywhere. */
-async function refuseOutside({ workspaceRoot, scope }: ItemPlace, path: string) {
-  if (scope === 'user' || !workspaceRoot) return;
-  const [root, target] = await Promise.all([workspaceRoot, path].map(findRealPath));
-  if (contains(root!, target!)) return;
-  // A part of a larger repository shares what lies elsewhere in that, unless it is one of the whole home folder.
-  const repository = await findRepositoryRoot(root!).then(findRealPath, () => root!);
-  if (!contains(repository, target!) || contains(repository, await findRealPath(homedir())))
+/** Whoever wrote a project may have put links in it to files that are the user's alone. A whole folder may lie elsewhere,
+ *  as several projects can share one. */
+async function refuseOutside(place: ItemPlace, path: string) {
+  if (place.scope === 'user') return;
+  const [target, ...roots] = await Promise.all(
+    [path, place.workspaceRoot!, folderOf(place)!].map(findRealPath),
+  );
+  if (!roots.some(root => contains(root, target!)))
     throw new Error(`${path} leads out of the project, to ${target}.`);
 }
 
 async function listFolder(place: ItemPlace): Promise<ScopedItem[]> {
   const folder = folderOf(place);
   if (!folder) return [];
-  await refuseOutside(place, folder);
   const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
     if (isMissingFileError(error) || ['ENOTDIR', 'ELOOP'].includes(error.code)) return [];
     throw error;

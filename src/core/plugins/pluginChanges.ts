@@ -172,7 +172,8 @@ async function takeAway(folder: string) {
     // Only the name changes: a full disk has no room for a new folder.
     await rename(folder, join(dirname(folder), STAGING_PREFIX + randomUUID()));
   } catch (error) {
-    // The folders of a container's image can't be renamed.
-    if (!isMissingFileError(error)) await rm(folder, { recursive: true });
+    // The folders of a container's image can't be renamed. Elsewhere, what keeps one from that would keep files of it, too.
+    if ((error as NodeJS.ErrnoException).code === 'EXDEV') await rm(folder, { recursive: true });
+    else if (!isMissingFileError(error)) throw error;
   }
 }

@@ -33,7 +33,8 @@ export class GoogleWorkspaceApprovalTransport extends StreamableHTTPClientTransp
   constructor(url: URL, send: typeof fetch, product: string, orvanteelApp = false) {
     super(url, {
       fetch: withWholeAnswers(async (target, init) => {
-        if (typeof init?.body !== 'string') throw new Error('Expected a Google Workspace JSON-RPC request.');
+        // Without sessions there is nothing but requests: no stream can be resumed.
+        if (typeof init?.body !== 'string') return new Response(null, { status: 405 });
         const { method, params } = JSON.parse(init.body);
         const headers = new Headers(init.headers);
         headers.set('Mcp-Method', method);

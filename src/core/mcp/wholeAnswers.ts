@@ -5,8 +5,9 @@ import { createParser, type EventSourceMessage } from 'eventsource-parser';
 import { parseJsonObject } from '../../protocol/values.ts';
 import { discardBody } from '../service/requests.ts';
 
-/** Grows with each attempt, unless the server names another. */
+/** Grows with each attempt in vain, also when the server has named a longer one. */
 const FIRST_WAIT_MS = 1000;
+const LONGEST_WAIT_MS = 60_000;
 const MOST_ATTEMPTS = 5;
 
 export function isEventStream(response: Response): boolean {
@@ -44,11 +45,14 @@ async function* answerEvents(
   const encoder = new TextEncoder();
   let isAnswered = false;
   let lastEventId: string | undefined;
-  let waitMs = FIRST_WAIT_MS;
+  let firstWaitMs = FIRST_WAIT_MS;
+  let attempts = 0;
   let response: Response | undefined = first;
   while (response) {
+    const openedAt = Date.now();
     try {
-      for await (const event of eventsOf(response, retryMs => (waitMs = retryMs))) {
+      for await (const event of eventsOf(response, retryMs => (firstWaitMs = retryMs))) {
+        attempts = 0;
         lastEventId = event.id || lastEventId;
         if (!event.data) continue;
         yield encoder.encode(serialise(event));
@@ -57,6 +61,9 @@ async function* answerEvents(
     } catch (error) {
       if (signal?.aborted) throw error;
     }
+    // During a long call a server may have nothing to say, and still close its streams now and then. One that ends them
+    // at once doesn't know the call any more.
+    if (Date.now() - openedAt >= FIRST_WAIT_MS) attempts = 0;
     response = isAnswered || lastEventId === undefined ? undefined : await reopen(lastEventId);
   }
   // After an answer, this reaches only a client that could make nothing of that.
@@ -66,8 +73,9 @@ async function* answerEvents(
   yield encoder.encode(serialise({ data: JSON.stringify({ jsonrpc: '2.0', id: requestId, error }) }));
 
   async function reopen(eventId: string) {
-    for (let attempt = 0; attempt < MOST_ATTEMPTS; attempt++) {
-      await sleep(waitMs * 2 ** attempt, undefined, { signal });
+    while (attempts < MOST_ATTEMPTS) {
+      const waitMs = Math.max(firstWaitMs, FIRST_WAIT_MS) * 2 ** attempts++;
+      await sleep(Math.min(waitMs, LONGEST_WAIT_MS), undefined, { signal });
       try {
         const next = await resume(eventId);
         if (next.ok && isEventStream(next)) return next;
@@ -99,5 +107,6 @@ function serialise({ event, data }: EventSourceMessage) {
 
 function isAnswer(data: string, requestId: unknown) {
   const message = parseJsonObject(data);
-  return message?.id === requestId && message?.method === undefined;
+  // Some servers send a number back as text, and the client takes that.
+  return String(message?.id) === String(requestId) && message?.method === undefined;
 }

@@ -4,8 +4,8 @@ import { access, realpath, stat } from 'node:fs/promises';
 import { totalmem } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable } from 'node:stream';
+import { answers, requireAnswer } from './storage/drives.ts';
 import { contains } from './storage/realPath.ts';
-import { withTimeout } from './withTimeout.ts';
 
 /**
  * The absolute path of a program such as "git", or null. Started by its bare name with a project as working
@@ -42,6 +42,7 @@ export function usersEnvironment(): NodeJS.ProcessEnv {
  */
 export async function lookingEnvironment(project: string): Promise<NodeJS.ProcessEnv> {
   const env = usersEnvironment();
+  await requireAnswer(project);
   const root = realFolder(project);
   // Windows has "Path"; the others name libraries.
   for (const name of Object.keys(env).filter(name => /path$|^(ld|dyld)_/i.test(name))) {
@@ -57,19 +58,9 @@ export async function lookingEnvironment(project: string): Promise<NodeJS.Proces
   return env;
 }
 
-const LONGEST_LOOK_MS = 5000;
-const placesOfPrograms = new Map<string, Promise<string | null>>();
-
-/** Null for a folder on a drive that doesn't answer, as after its network has gone. Each is asked only once at a time. */
-function placeOfPrograms(folder: string): Promise<string | null> {
-  let place = placesOfPrograms.get(folder);
-  if (!place) {
-    const asked = realpath(folder).catch(() => folder);
-    place = withTimeout<string | null>(asked, LONGEST_LOOK_MS, () => null);
-    placesOfPrograms.set(folder, place);
-    void asked.then(() => placesOfPrograms.delete(folder));
-  }
-  return place;
+/** Null for a folder on a drive that doesn't answer, as after its network has gone. */
+async function placeOfPrograms(folder: string): Promise<string | null> {
+  return (await answers(folder)) ? realpath(folder).catch(() => folder) : null;
 }
 
 /** Where a folder lies once all links are followed. */

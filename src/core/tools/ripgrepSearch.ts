@@ -14,6 +14,7 @@ import {
   type GrepToolResult,
 } from './grepOutput.ts';
 import { ignoringFolders } from './ignore.ts';
+import { withoutSilentPlaces } from './silentPlaces.ts';
 import {
   findToolPath,
   isOutsideWorkspace,
@@ -66,6 +67,7 @@ export async function executeRipgrepSearch(
   const isIgnored = ignoringFolders(ignore);
   const rgArgs = [
     ...buildRipgrepArgs(args, sortPaths(targets), hasFolder),
+    ...(await withoutSilentPlaces(workspaceRoot)),
     // Of all messages we need those about files that can't be read.
     '--messages',
     '--no-ignore-messages',

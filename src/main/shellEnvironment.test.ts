@@ -42,7 +42,8 @@ test('leaves what npm adds for its scripts', async () => {
   await writeFile(join(folder, 'print.cjs'), print);
   await writeFile(join(folder, 'package.json'), '{"scripts":{"print":"node print.cjs"}}');
   const { stdout } = await promisify(exec)('npm run --silent print', { cwd: folder });
-  process.env = JSON.parse(stdout);
+  const ofStartScript = { UV_THREADPOOL_SIZE: '64', ORVANTEEL_UV_THREADPOOL_SIZE: '' };
+  process.env = { ...JSON.parse(stdout), ...ofStartScript };
   expect(process.env.npm_lifecycle_event).toBe('print');
   leaveStartersVariables();
   const { SHLVL, PWD, OLDPWD, _, ...after } = process.env;

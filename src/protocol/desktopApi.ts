@@ -292,7 +292,8 @@ export interface OrvanteelDesktop {
   ): Promise<BackgroundTaskOutput | null>;
 
   // ------------------------------------------------------------ file tree
-  watchWorkspace(input: InWorkspace): Promise<{ watchId: string }>;
+  /** `isPartial` when nobody tells of what other computers change there. */
+  watchWorkspace(input: InWorkspace): Promise<{ watchId: string; isPartial?: true }>;
   unwatchWorkspace(input: { watchId: string }): Promise<{ ok: true }>;
   createWorkspaceEntry(input: WorkspacePath & { kind: 'file' | 'directory' }): Promise<WorkspaceEntryChange>;
   renameWorkspaceEntry(input: WorkspacePath & { nextName: string }): Promise<WorkspaceEntryChange>;

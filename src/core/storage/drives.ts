@@ -46,6 +46,11 @@ export async function requireAnswer(path: string): Promise<void> {
   if (!(await answers(path))) throw new Error(`Can’t reach ${path}: its drive doesn’t answer.`);
 }
 
+/** Takes a real path. */
+export function beginsDrive(folder: string): boolean {
+  return process.platform === 'linux' && findDrives().has(folder);
+}
+
 /** Whether only this computer changes the files there, and so knows of each change. */
 export function isOnThisComputer(path: string): boolean {
   return process.platform !== 'linux' || locate(path).drive === undefined;

@@ -1,7 +1,7 @@
 import { pathOf, trimmedText } from '../../protocol/values.ts';
 import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/dirtyPaths.ts';
 import { reporter, whileNoRunIsActive } from '../../core/chat/managedWorktrees.ts';
-import { requireAnswer } from '../../core/storage/drives.ts';
+import { isOnThisComputer, requireAnswer } from '../../core/storage/drives.ts';
 import { discardGitChanges } from '../../core/workspace/discardGitChanges.ts';
 import {
   commitGitChanges,
@@ -40,6 +40,11 @@ export function answerWorkspaceRequests(
       fileSearch.invalidate(workspaceRoot);
     },
   );
+
+  /** Where nobody tells of new files, or not of those that other computers make, a listing is good for a while only. */
+  const listAgainIfOld = (root: string) => {
+    if (!workspaceWatcher.isWatched(root) || !isOnThisComputer(root)) fileSearch.invalidateOld(root);
+  };
 
   requests.answerChanges({
     'desktop:write-workspace-file': async input => {
@@ -80,14 +85,14 @@ export function answerWorkspaceRequests(
       const workspaceRoot = pathOf(input.workspaceRoot);
       if (!workspaceRoot) return [];
       await requireAnswer(workspaceRoot);
-      if (!workspaceWatcher.isWatched(workspaceRoot)) fileSearch.invalidateOld(workspaceRoot);
+      listAgainIfOld(workspaceRoot);
       return fileSearch.search({ ...input, workspaceRoot });
     },
     'desktop:find-mentions': async ({ workspaceRoot, query, isPatient }) => {
       const root = pathOf(workspaceRoot);
       if (!root || typeof query !== 'string') return { paths: [], isOld: false };
       await requireAnswer(root);
-      if (!workspaceWatcher.isWatched(root)) fileSearch.invalidateOld(root);
+      listAgainIfOld(root);
       return fileSearch.findMentions({ workspaceRoot: root, query, isPatient: isPatient === true });
     },
   });
@@ -98,6 +103,7 @@ export function answerWorkspaceRequests(
       await requireAnswer(root);
       // On the welcome screen, for one, nobody would have told of new files.
       if (!workspaceWatcher.isWatched(root)) fileSearch.invalidate(root);
+      else listAgainIfOld(root);
       return fileSearch.listPaths(root);
     },
   });

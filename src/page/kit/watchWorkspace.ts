@@ -4,17 +4,22 @@ import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 
 type Watching = Pick<OrvanteelDesktop, 'watchWorkspace' | 'unwatchWorkspace' | 'onWorkspaceChanged'>;
 
+interface WatchLimits {
+  onUnwatched?(error: unknown): void;
+  onPartial?(): void;
+}
+
 const RETRY_MS = 2000;
 
 /**
  * Tells of changed files in the folder until the returned function is called. Without any paths, everything may have
- * changed. `onUnwatched` is told when the system can't watch it.
+ * changed. `onUnwatched` is told when the system can't watch it, and `onPartial` when others can change it unnoticed.
  */
 export function watchWorkspace(
   desktop: Watching,
   workspaceRoot: string,
   onChange: (event: WorkspaceChangeEvent) => void,
-  onUnwatched: (error: unknown) => void = () => {},
+  { onUnwatched = () => {}, onPartial = () => {} }: WatchLimits = {},
 ): Off {
   let watchId: string | undefined;
   let isOver = false;
@@ -37,6 +42,7 @@ export function watchWorkspace(
       answer => {
         if (isOver) return unwatch(answer.watchId);
         watchId = answer.watchId;
+        if (answer.isPartial) onPartial();
         if (isAgain) onChange({ watchId, workspaceRoot, changedPaths: [] });
       },
       error => {

@@ -44,7 +44,8 @@ export class OpenFiles {
   readonly #renames: { workspaceRoot: string; path: string; newPath: string }[] = [];
   #stopWatching = () => {};
   readonly #stopListening: Off;
-  #isUnwatched = false;
+  /** Whose changes to the workspace are noticed at once. */
+  #noticed: 'all' | 'this computer' | 'none' = 'all';
   #hasToldOfUnwatched = false;
 
   constructor(app: Page) {
@@ -54,8 +55,8 @@ export class OpenFiles {
       () => this.watchWorkspace(),
     );
     this.#stopListening = app.window.onFocus(() => {
-      if (!this.#isUnwatched) return;
-      this.watchWorkspace();
+      if (this.#noticed === 'all') return;
+      if (this.#noticed === 'none') this.watchWorkspace();
       void this.reload();
     });
   }
@@ -204,14 +205,17 @@ export class OpenFiles {
     this.#stopWatching();
     const { desktop, get } = this.#app;
     const root = workspaceRoot(get());
-    this.#isUnwatched = false;
+    this.#noticed = 'all';
     this.#stopWatching = root
-      ? watchWorkspace(desktop, root, this.#onWorkspaceChanged, this.#onUnwatched)
+      ? watchWorkspace(desktop, root, this.#onWorkspaceChanged, {
+          onUnwatched: this.#onUnwatched,
+          onPartial: () => (this.#noticed = 'this computer'),
+        })
       : () => {};
   };
 
   readonly #onUnwatched = (error: unknown) => {
-    this.#isUnwatched = true;
+    this.#noticed = 'none';
     // There are limits for all programs of a user together.
     if (this.#hasToldOfUnwatched || !/ENOSPC|EMFILE/.test(String(error))) return;
     this.#hasToldOfUnwatched = true;

@@ -4,7 +4,7 @@ import { access, realpath, stat } from 'node:fs/promises';
 import { totalmem } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { answers, requireAnswer } from './storage/drives.ts';
+import { answers, isSilent, locate, requireAnswer } from './storage/drives.ts';
 import { contains } from './storage/realPath.ts';
 
 /**
@@ -14,7 +14,8 @@ import { contains } from './storage/realPath.ts';
 export async function findProgram(name: string): Promise<string | null> {
   const fileName = process.platform === 'win32' ? `${name}.exe` : name;
   for (const folder of programFolders()) {
-    if (await isExecutableFile(join(folder, fileName))) return join(folder, fileName);
+    const path = join(folder, fileName);
+    if ((await answers(folder)) && (await isExecutableFile(path))) return path;
   }
   return null;
 }
@@ -65,6 +66,7 @@ async function placeOfPrograms(folder: string): Promise<string | null> {
 
 /** Where a folder lies once all links are followed. */
 export function realFolder(folder: string): string {
+  if (isSilent(folder)) return locate(folder).place;
   try {
     return realpathSync.native(folder);
   } catch {

@@ -1,7 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
 import { buildRipgrepArgs } from '../core/tools/ripgrepSearch.ts';
-import { withoutSilentPlaces } from '../core/tools/silentPlaces.ts';
 import { startRipgrep } from '../core/programs.ts';
 
 export interface FileList {
@@ -23,7 +22,7 @@ export async function listFiles(
 ): Promise<FileList> {
   // The last of these options decides what ripgrep does; the pattern plays no part.
   const filters = { glob: args.glob, type: args.type, output_mode: 'files_with_matches', pattern: 'x' };
-  const options = ['--null', '--files', ...(await withoutSilentPlaces(root))];
+  const options = ['--null', '--files'];
   const child = startRipgrep(ripgrep, [...buildRipgrepArgs(filters, targets, true), ...options], root);
   const list: FileList = { paths: [], hasOddNames: false, isIncomplete: false };
   const start = root.endsWith('/') ? root.length : root.length + 1;

@@ -3,6 +3,7 @@ import { statfs, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
+import { findLookingProgram } from '../tools/consent/lookingProgram.ts';
 import { withoutSilentPlaces } from '../tools/silentPlaces.ts';
 import { searchWorkspaceText } from '../workspace/workspaceTextSearch.ts';
 import { answers, requireAnswer } from './drives.ts';
@@ -25,7 +26,8 @@ test.runIf(process.platform === 'linux')(
     let answer = () => {};
     const answered = new Promise<any>(resolve => (answer = () => resolve({})));
     vi.mocked(statfs).mockReturnValue(answered);
-    onTestFinished(() => void vi.restoreAllMocks());
+    vi.stubEnv('SHELL', '/bin/sh');
+    onTestFinished(() => void vi.restoreAllMocks().unstubAllEnvs());
 
     vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
     const places = [drive, join(root, 'c/link'), join(root, 'c/d.txt')];
@@ -40,6 +42,8 @@ test.runIf(process.platform === 'linux')(
     expect(await withoutSilentPlaces(root)).toEqual(leftOut);
     const { files } = await searchWorkspaceText(root, 'text');
     expect(files.map(({ relativePath }) => relativePath)).toEqual(['a.txt', 'c/d.txt']);
+    expect(await findLookingProgram('head c/link', root)).toBeUndefined();
+    expect(await findLookingProgram('head c/d.txt', root)).toBeDefined();
     expect(statfs).toHaveBeenCalledOnce();
 
     answer();

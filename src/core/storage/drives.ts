@@ -10,6 +10,8 @@ const MAX_LINKS = 40;
 const LOCAL_KINDS = ['btrfs', 'ecryptfs', 'overlay', 'ramfs', 'tmpfs', 'zfs'];
 
 const questions = new Map<string, Promise<boolean>>();
+/** Those that have let us wait, until they answer. */
+const silentDrives = new Set<string>();
 
 /**
  * Whether one can go to a path without being held there for good. A call that isn't answered keeps one of the few threads that
@@ -28,9 +30,15 @@ function ask(drive: string): Promise<boolean> {
       () => true,
       () => true,
     );
-    question = withTimeout(answer, LONGEST_WAIT_MS, () => false);
+    question = withTimeout(answer, LONGEST_WAIT_MS, () => {
+      silentDrives.add(drive);
+      return false;
+    });
     questions.set(drive, question);
-    void answer.then(() => questions.delete(drive));
+    void answer.then(() => {
+      silentDrives.delete(drive);
+      questions.delete(drive);
+    });
   }
   return question;
 }
@@ -40,6 +48,11 @@ export async function findSilentDrives(): Promise<string[]> {
   const drives = process.platform === 'linux' ? [...findDrives()] : [];
   const areThere = await Promise.all(drives.map(ask));
   return drives.filter((_, index) => !areThere[index]);
+}
+
+/** For work that can't wait for an answer, right after `findSilentDrives`. */
+export function isSilent(path: string): boolean {
+  return silentDrives.size > 0 && silentDrives.has(locate(path).drive ?? '');
 }
 
 export async function requireAnswer(path: string): Promise<void> {

@@ -1,5 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { findProgram, lookingEnvironment, realFolder } from '../../programs.ts';
+import { findSilentDrives } from '../../storage/drives.ts';
 import { findRealPath } from '../../storage/realPath.ts';
 import type { ProgramStart } from '../shell.ts';
 import { isOutsideWorkspace } from '../toolPaths.ts';
@@ -16,6 +17,8 @@ export async function findLookingProgram(
   command: string,
   workspaceRoot: string,
 ): Promise<ProgramStart | undefined> {
+  // The words are checked at one go, which no drive may hold up.
+  await findSilentDrives();
   const [name, ...words] = safeReadOnlyWords(command, workspaceRoot) ?? [];
   if (!name) return undefined;
   const isWindows = process.platform === 'win32';

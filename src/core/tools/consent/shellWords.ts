@@ -1,6 +1,7 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute } from 'node:path';
+import { isSilent } from '../../storage/drives.ts';
 
 /** Looking at more would hold up the application. */
 const MOST_PATTERN_FILES = 5000;
@@ -133,6 +134,7 @@ function pathsMatching(word: string, folder: string): string[] | null {
 }
 
 function namesMatching(matcher: RegExp, folder: string): string[] {
+  if (isSilent(folder)) return [];
   try {
     return readdirSync(folder).filter(name => matcher.test(name));
   } catch {
@@ -142,6 +144,7 @@ function namesMatching(matcher: RegExp, folder: string): string[] {
 }
 
 function exists(path: string) {
+  if (isSilent(path)) return false;
   try {
     return Boolean(lstatSync(path));
   } catch {

@@ -51,9 +51,6 @@ folder=\${folder%/*}
 # Meant for the user's own programs, which get it back.
 [ -z "$NODE_OPTIONS" ] || export ORVANTEEL_NODE_OPTIONS="$NODE_OPTIONS"
 unset NODE_OPTIONS
-# Each file on a drive that doesn't answer holds one of the threads that all others need.
-export ORVANTEEL_UV_THREADPOOL_SIZE="$UV_THREADPOOL_SIZE"
-export UV_THREADPOOL_SIZE=64
 exec "$folder/node" "$folder/dist/main/index.js" "$@"
 `;
 

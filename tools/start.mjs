@@ -15,9 +15,6 @@ process.exitCode = await runInForeground([join(dist, 'main/index.js'), ...proces
   ...service?.pluginEnv,
   ...process.env,
   ...service?.env,
-  // Each file on a drive that doesn't answer holds one of the threads that all others need.
-  UV_THREADPOOL_SIZE: '64',
-  ORVANTEEL_UV_THREADPOOL_SIZE: process.env.UV_THREADPOOL_SIZE ?? '',
 });
 service?.stop();
 

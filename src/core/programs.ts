@@ -4,8 +4,8 @@ import { access, realpath, stat } from 'node:fs/promises';
 import { totalmem } from 'node:os';
 import { delimiter, isAbsolute, join } from 'node:path';
 import type { Readable } from 'node:stream';
-import { answers, isSilent, locate, requireAnswer } from './storage/drives.ts';
 import { contains } from './storage/realPath.ts';
+import { withTimeout } from './withTimeout.ts';
 
 /**
  * The absolute path of a program such as "git", or null. Started by its bare name with a project as working
@@ -14,8 +14,7 @@ import { contains } from './storage/realPath.ts';
 export async function findProgram(name: string): Promise<string | null> {
   const fileName = process.platform === 'win32' ? `${name}.exe` : name;
   for (const folder of programFolders()) {
-    const path = join(folder, fileName);
-    if ((await answers(folder)) && (await isExecutableFile(path))) return path;
+    if (await isExecutableFile(join(folder, fileName))) return join(folder, fileName);
   }
   return null;
 }
@@ -43,7 +42,6 @@ export function usersEnvironment(): NodeJS.ProcessEnv {
  */
 export async function lookingEnvironment(project: string): Promise<NodeJS.ProcessEnv> {
   const env = usersEnvironment();
-  await requireAnswer(project);
   const root = realFolder(project);
   // Windows has "Path"; the others name libraries.
   for (const name of Object.keys(env).filter(name => /path$|^(ld|dyld)_/i.test(name))) {
@@ -59,14 +57,23 @@ export async function lookingEnvironment(project: string): Promise<NodeJS.Proces
   return env;
 }
 
-/** Null for a folder on a drive that doesn't answer, as after its network has gone. */
-async function placeOfPrograms(folder: string): Promise<string | null> {
-  return (await answers(folder)) ? realpath(folder).catch(() => folder) : null;
+const LONGEST_LOOK_MS = 5000;
+const placesOfPrograms = new Map<string, Promise<string | null>>();
+
+/** Null for a folder on a drive that doesn't answer, as after its network has gone. Each is asked only once at a time. */
+function placeOfPrograms(folder: string): Promise<string | null> {
+  let place = placesOfPrograms.get(folder);
+  if (!place) {
+    const asked = realpath(folder).catch(() => folder);
+    place = withTimeout<string | null>(asked, LONGEST_LOOK_MS, () => null);
+    placesOfPrograms.set(folder, place);
+    void asked.then(() => placesOfPrograms.delete(folder));
+  }
+  return place;
 }
 
 /** Where a folder lies once all links are followed. */
 export function realFolder(folder: string): string {
-  if (isSilent(folder)) return locate(folder).place;
   try {
     return realpathSync.native(folder);
   } catch {

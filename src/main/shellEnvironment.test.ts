@@ -42,8 +42,7 @@ test('leaves what npm adds for its scripts', async () => {
   await writeFile(join(folder, 'print.cjs'), print);
   await writeFile(join(folder, 'package.json'), '{"scripts":{"print":"node print.cjs"}}');
   const { stdout } = await promisify(exec)('npm run --silent print', { cwd: folder });
-  const ofStartScript = { UV_THREADPOOL_SIZE: '64', ORVANTEEL_UV_THREADPOOL_SIZE: '' };
-  process.env = { ...JSON.parse(stdout), ...ofStartScript };
+  process.env = JSON.parse(stdout);
   expect(process.env.npm_lifecycle_event).toBe('print');
   leaveStartersVariables();
   const { SHLVL, PWD, OLDPWD, _, ...after } = process.env;

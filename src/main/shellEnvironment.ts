@@ -17,12 +17,8 @@ const IGNORED_KEYS = ['SHLVL', 'PWD', 'OLDPWD', '_'];
 /** Removes what npm has put into the environment for its scripts, and what our own start script had to set aside. */
 export function leaveStartersVariables(): void {
   const { env } = process;
-  for (const name of ['NODE_OPTIONS', 'UV_THREADPOOL_SIZE']) {
-    const own = env[`ORVANTEEL_${name}`];
-    delete env[`ORVANTEEL_${name}`];
-    if (own) env[name] = own;
-    else if (own === '') delete env[name];
-  }
+  if (env.ORVANTEEL_NODE_OPTIONS) env.NODE_OPTIONS = env.ORVANTEEL_NODE_OPTIONS;
+  delete env.ORVANTEEL_NODE_OPTIONS;
   if (!env.npm_lifecycle_event) return;
   const folders = (env.PATH ?? '').split(delimiter);
   const first = folders.findIndex(folder => !/[\\/](node_modules[\\/]\.bin|node-gyp-bin)$/.test(folder));

@@ -2,7 +2,6 @@ import { existsSync, readFileSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { CannotStartError } from './cannotStartError.ts';
 import type { Channels } from './channels.ts';
 import { ConnectionClosedError } from './connection.ts';
@@ -177,9 +176,6 @@ export class Application implements App {
       console.error('Quitting did not go as it should:', error);
     }
     for (const lock of this.#held) lock.release();
-    // Node.js waits for whoever is still at a file, and at one on a drive that doesn't answer that is without end.
-    for (const end = Date.now() + 1000; isAnyoneAtFiles() && Date.now() < end;) await sleep(20);
-    if (isAnyoneAtFiles()) process.once('exit', () => process.kill(process.pid, 'SIGKILL'));
     process.exit();
   }
 
@@ -249,5 +245,3 @@ function within(ms: number, work: Promise<void>) {
     work.then(resolve, reject).finally(() => clearTimeout(timer));
   });
 }
-
-const isAnyoneAtFiles = () => process.getActiveResourcesInfo().some(name => name.startsWith('FSReq'));

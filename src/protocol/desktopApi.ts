@@ -292,8 +292,7 @@ export interface OrvanteelDesktop {
   ): Promise<BackgroundTaskOutput | null>;
 
   // ------------------------------------------------------------ file tree
-  /** `isPartial` when nobody tells of what other computers change there. */
-  watchWorkspace(input: InWorkspace): Promise<{ watchId: string; isPartial?: true }>;
+  watchWorkspace(input: InWorkspace): Promise<{ watchId: string }>;
   unwatchWorkspace(input: { watchId: string }): Promise<{ ok: true }>;
   createWorkspaceEntry(input: WorkspacePath & { kind: 'file' | 'directory' }): Promise<WorkspaceEntryChange>;
   renameWorkspaceEntry(input: WorkspacePath & { nextName: string }): Promise<WorkspaceEntryChange>;

@@ -22,8 +22,11 @@ export async function listFiles(
 ): Promise<FileList> {
   // The last of these options decides what ripgrep does; the pattern plays no part.
   const filters = { glob: args.glob, type: args.type, output_mode: 'files_with_matches', pattern: 'x' };
-  const options = ['--null', '--files'];
-  const child = startRipgrep(ripgrep, [...buildRipgrepArgs(filters, targets, true), ...options], root);
+  const child = startRipgrep(
+    ripgrep,
+    [...buildRipgrepArgs(filters, targets, true), '--null', '--files'],
+    root,
+  );
   const list: FileList = { paths: [], hasOddNames: false, isIncomplete: false };
   const start = root.endsWith('/') ? root.length : root.length + 1;
   const add = (bytes: string) => {

@@ -1,6 +1,5 @@
 import { stat } from 'node:fs/promises';
 import type { DesktopSession } from '../../protocol/conversation.ts';
-import { requireAnswer } from '../storage/drives.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { contains, findRealPath } from '../storage/realPath.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
@@ -87,7 +86,6 @@ export async function requireWorkspaceFolder(
   session: Workplace,
 ): Promise<void> {
   const { workspaceRoot } = session;
-  await requireAnswer(workspaceRoot);
   let reason = '';
   await restoreManagedWorktree(host, session).catch(error => {
     reason = ` It could not be checked out again: ${error instanceof Error ? error.message : error}`;

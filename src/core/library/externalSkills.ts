@@ -3,7 +3,6 @@ import { join, parse } from 'node:path';
 import { compareNames } from '../../protocol/nameOrder.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import type { ExternalSkill, LibraryScope } from '../../protocol/settingsRequests.ts';
-import { answers } from '../storage/drives.ts';
 import { contains, findRealPath } from '../storage/realPath.ts';
 import { expandHome } from '../storage/identity.ts';
 import { ReadingRoom } from '../storage/readingRoom.ts';
@@ -67,7 +66,7 @@ async function resolveSources(
   { agents, cursor, codex, claude, codexPath, claudePath }: ThirdPartyDiscovery,
 ) {
   const sources: (Omit<SkillFile, 'path'> & { folder: string })[] = [];
-  if (workspaceRoot && (await answers(workspaceRoot))) {
+  if (workspaceRoot) {
     const realRoot = await findRealPath(workspaceRoot);
     for (const [source, isOn] of Object.entries({ agents, cursor }) as ['agents' | 'cursor', boolean][]) {
       const folder = join(workspaceRoot, `.${source}`, 'skills');

@@ -7,7 +7,6 @@ import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
 import { isMissingFileError, removeDirectoryIfEmpty } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
-import { requireAnswer } from '../storage/drives.ts';
 import { identityOf, isSameFile, type FileIdentity } from '../storage/fileIdentity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { contains, findRealPath } from '../storage/realPath.ts';
@@ -200,7 +199,6 @@ async function resolveScopedPath(input: ItemPlace & { path: string }): Promise<s
 /** Whoever wrote a project may have put links in it to files that are the user's alone. A whole folder may lie elsewhere,
  *  as several projects can share one. */
 async function refuseOutside(place: ItemPlace, path: string) {
-  await requireAnswer(path);
   if (place.scope === 'user') return;
   const [target, ...roots] = await Promise.all(
     [path, place.workspaceRoot!, folderOf(place)!].map(findRealPath),
@@ -212,7 +210,6 @@ async function refuseOutside(place: ItemPlace, path: string) {
 async function listFolder(place: ItemPlace): Promise<ScopedItem[]> {
   const folder = folderOf(place);
   if (!folder) return [];
-  await requireAnswer(folder);
   const entries = await readdir(folder, { withFileTypes: true }).catch(error => {
     if (isMissingFileError(error) || ['ENOTDIR', 'ELOOP'].includes(error.code)) return [];
     throw error;

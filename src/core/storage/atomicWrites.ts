@@ -2,7 +2,6 @@ import { randomBytes } from 'node:crypto';
 import { mkdir, open, readFile, rename, rm, rmdir, stat, writeFile, type FileHandle } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { requireAnswer } from './drives.ts';
 
 const LINES_PER_WRITE = 256;
 /** Only the user may read and write it. */
@@ -98,7 +97,6 @@ export async function removeDirectoryIfEmpty(path: string): Promise<void> {
 
 /** A repository may hold a link to a device, and reading "/dev/zero" or a terminal would never end. */
 export async function readText(path: string, maxMegabytes = Infinity): Promise<string> {
-  await requireAnswer(path);
   const found = await stat(path);
   if (found.isDirectory()) {
     // The system's own error doesn't say which.

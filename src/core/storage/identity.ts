@@ -2,7 +2,6 @@ import { createHash } from 'node:crypto';
 import { realpath } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { answers, locate } from './drives.ts';
 
 /** The folder's name in the user's home folder, and in a project folder for the project's own files. */
 export const CODEX_DIR_NAME = '.orvanteel';
@@ -23,10 +22,8 @@ interface WorkspaceIdentity {
 /** Reads the file system for the real path only; creates nothing. */
 export async function resolveWorkspaceIdentity(workspaceRoot?: string | null): Promise<WorkspaceIdentity> {
   const resolved = resolve(workspaceRoot || '.');
-  // A folder that is gone, can't be read or doesn't answer keeps its identity by the path alone.
-  const root = (await answers(resolved))
-    ? await realpath(resolved).catch(() => resolved)
-    : locate(resolved).place;
+  // A folder that is gone or can't be read keeps its identity by the path alone.
+  const root = await realpath(resolved).catch(() => resolved);
   return {
     workspaceRoot: root,
     // A backup or a Mac may spell the letters of a name in another way.

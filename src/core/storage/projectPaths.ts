@@ -1,7 +1,6 @@
 import { access } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
 import { createFolder, writeJsonAtomically } from './atomicWrites.ts';
-import { answers } from './drives.ts';
 import { contains, findRealPath } from './realPath.ts';
 import { sameWorkspacePath, storageRootOf } from './identity.ts';
 import { readJsonFile } from './jsonFile.ts';
@@ -81,8 +80,7 @@ function afterMove(path: string, from: string, to: string): string {
 }
 
 /** What can't be looked at may still be there. */
-async function isGone(path: string): Promise<boolean> {
-  if (!(await answers(path))) return false;
+function isGone(path: string): Promise<boolean> {
   return access(path).then(
     () => false,
     error => error.code === 'ENOENT' || error.code === 'ENOTDIR',

@@ -1,19 +1,16 @@
 import { readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
-import { answers, locate } from './drives.ts';
 
 const isWindows = process.platform === 'win32';
 
 /**
  * Where the system ends up with an absolute path, also when nothing is there yet: writing creates what a link names. The
  * system goes name by name and follows each link before the next one, so ".." behind a link leads to the folder above the
- * link's target. Fails where it refuses to go, as with ".." behind something that is missing or no folder. On a drive that
- * doesn't answer, the names stand for themselves.
+ * link's target. Fails where it refuses to go, as with ".." behind something that is missing or no folder.
  */
 export async function findRealPath(path: string): Promise<string> {
   // Windows takes ".." out of a path, together with the name before it, before it looks at anything.
   const whole = isWindows ? resolve(path) : path;
-  if (!(await answers(whole))) return locate(whole).place;
   let isCircle = false;
   try {
     return await realpath(whole);

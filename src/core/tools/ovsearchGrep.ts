@@ -1,7 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { trimmedText } from '../../protocol/values.ts';
-import { findSilentDrives } from '../storage/drives.ts';
 import { dirtyPathsOf, type DirtyPaths } from './dirtyPaths.ts';
 import {
   answerToMistake,
@@ -36,11 +35,6 @@ export async function tryDesktopOvsearchGrep(
 }
 
 async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepToolResult | null> {
-  if ((await findSilentDrives()).length > 0) {
-    // The program passes by all that is in the project, and would wait for them.
-    debugOvsearch('a drive does not answer; using ripgrep');
-    return null;
-  }
   const program = await Ovsearch.find(workspaceRoot);
   if (!program) {
     debugOvsearch('binary unavailable; using ripgrep');

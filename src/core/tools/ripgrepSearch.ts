@@ -14,7 +14,6 @@ import {
   type GrepToolResult,
 } from './grepOutput.ts';
 import { ignoringFolders } from './ignore.ts';
-import { withoutSilentPlaces } from './silentPlaces.ts';
 import {
   findToolPath,
   isOutsideWorkspace,
@@ -67,7 +66,6 @@ export async function executeRipgrepSearch(
   const isIgnored = ignoringFolders(ignore);
   const rgArgs = [
     ...buildRipgrepArgs(args, sortPaths(targets), hasFolder),
-    ...(await withoutSilentPlaces(workspaceRoot)),
     // Of all messages we need those about files that can't be read.
     '--messages',
     '--no-ignore-messages',

@@ -6,7 +6,6 @@ import {
   type ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import { requireAnswer } from '../storage/drives.ts';
 import type { ToolExecutionOptions } from './toolCall.ts';
 import { findLookingProgram } from './consent/lookingProgram.ts';
 import { validateAskQuestionsArgs } from './askQuestions.ts';
@@ -84,7 +83,6 @@ export async function executeToolRequest(
     if (!(await confirmIfNeeded(options, request))) throw new Error(refusal);
   };
   try {
-    await requireAnswer(workspaceRoot);
     return {
       toolId,
       result: await toolByName[name as LocalTool]({ args, toolId, workspaceRoot, options, confirm }),

@@ -1,6 +1,5 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, relative, sep } from 'node:path';
-import { requireAnswer } from '../storage/drives.ts';
 import { expandHome } from '../storage/identity.ts';
 import { resolvePath } from '../storage/realPath.ts';
 
@@ -13,7 +12,6 @@ export async function findToolPath(workspaceRoot: string, path: string): Promise
   // Paths in tool calls lose the blanks at their ends. Here they belong to the project's name.
   if (expanded === workspaceRoot.trim()) return workspaceRoot;
   const target = isAbsolute(expanded) ? expanded : workspaceRoot + sep + expanded;
-  await requireAnswer(target);
   return resolvePath('/', /[^\0-\x7f]/.test(target) ? await withNamesAsStored(target) : target);
 }
 

@@ -1,13 +1,10 @@
 import { lstatSync, readdir, watch, type Dirent, type FSWatcher } from 'node:fs';
 import { basename, join } from 'node:path';
 import { promisify } from 'node:util';
-import { answers, beginsDrive } from '../storage/drives.ts';
 
 /** New folders are looked for this long after something has come or gone, since that seldom comes alone. */
 const LOOK_DELAY_MS = 50;
 const FOLDERS_AT_ONCE = 4;
-/** What there is only so much of, for all folders together. */
-const USED_UP = ['ENOSPC', 'EMFILE', 'ENFILE', 'ENOMEM'];
 /** Takes a third of the time that the function of `node:fs/promises` takes; a project has thousands of folders. */
 const readFolder = promisify(readdir);
 
@@ -100,7 +97,6 @@ class WatchedFolder {
   /** Begins to watch it. Answers the folders in it that nobody has looked into yet. */
   async look(): Promise<WatchedFolder[]> {
     if (this.#isClosed) return [];
-    if (this.#parent && beginsDrive(this.#path) && !(await answers(this.#path))) return [];
     const isFirstLook = this.#watcher === undefined;
     const areNew = this.#isNew || !isFirstLook;
     let entries: Dirent[];
@@ -109,8 +105,9 @@ class WatchedFolder {
       this.#watcher ??= this.#watch();
       entries = await readFolder(this.#path, { withFileTypes: true });
     } catch (error) {
-      // Others may delete a folder at any moment, keep it for themselves, or lose the drive that lies there.
-      if (this.#parent && !USED_UP.includes(codeOf(error))) return [];
+      // Others may delete a folder at any moment, or keep it for themselves.
+      const isExpected = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'].includes(codeOf(error));
+      if (this.#parent && isExpected) return [];
       throw error;
     }
     if (this.#isClosed) return [];

@@ -1,6 +1,5 @@
 import { access } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { withoutSilentPlaces } from '../tools/silentPlaces.ts';
 import { runGit } from './runGit.ts';
 
 /** What tools download or keep for the next time. Nobody looks for their own files in there. */
@@ -10,19 +9,18 @@ const PERHAPS_OWN = ['dist', 'build', 'coverage'];
 
 export const GENERATED_FOLDERS: readonly string[] = [...NEVER_OWN, ...PERHAPS_OWN];
 
-/** The names of folders that a search leaves out, and how ripgrep leaves out what git ignores and what doesn't answer. */
+/** The names of folders that a search leaves out, and how ripgrep leaves out what git ignores. */
 export async function findSearchRules(
   workspaceRoot: string,
 ): Promise<{ leftOut: readonly string[]; options: readonly string[] }> {
   const root = resolve(workspaceRoot);
-  const silent = await withoutSilentPlaces(root);
   if ((await hasRepository(root)) || ((await liesInRepository(dirname(root))) && !(await isIgnored(root)))) {
-    return { leftOut: NEVER_OWN, options: silent };
+    return { leftOut: NEVER_OWN, options: [] };
   }
   // Its own rules are meant for it also without a repository, though ripgrep then lets them hide files of repositories further
   // down, too, which git would not. Those further up are not: many people keep a few files of their home folder in a repository,
   // and let that ignore all the rest.
-  return { leftOut: GENERATED_FOLDERS, options: ['--no-require-git', '--no-ignore-parent', ...silent] };
+  return { leftOut: GENERATED_FOLDERS, options: ['--no-require-git', '--no-ignore-parent'] };
 }
 
 function hasRepository(folder: string): Promise<boolean> {

@@ -2,7 +2,6 @@ import { spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { findProgram, lookingEnvironment } from '../programs.ts';
-import { answers } from '../storage/drives.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { runGit } from './runGit.ts';
 
@@ -51,12 +50,11 @@ export async function findLinkedFiles(
 
 /** Those of the relative paths that lead to a file. */
 export async function filesAmong(root: string, paths: string[]): Promise<string[]> {
-  const areFiles = await someAtOnce(paths, async path => {
-    if (!(await answers(join(root, path)))) return false;
-    return stat(join(root, path)).then(
+  const areFiles = await someAtOnce(paths, path =>
+    stat(join(root, path)).then(
       status => status.isFile(),
       () => false,
-    );
-  });
+    ),
+  );
   return paths.filter((_, index) => areFiles[index]);
 }

@@ -5,7 +5,6 @@ import { stripVTControlCharacters } from 'node:util';
 import { lookingGit, type LookingGit } from '../tools/consent/lookingGit.ts';
 import { programEnd } from '../programEnd.ts';
 import { findProgram, isExecutableFile, usersEnvironment } from '../programs.ts';
-import { requireAnswer } from '../storage/drives.ts';
 import { neverAsking, SyncSteps } from './syncingGit.ts';
 
 /** Longer than any list of files of a repository, and as much as fits into a text. */
@@ -61,8 +60,6 @@ export async function runGit(
   const program = await findGit();
   if (!program) return { stdout: '', stderr: '', code: 1, missing: true };
   try {
-    // To start a program in a folder that doesn't answer would stop the whole application.
-    await requireAnswer(folder);
     return await run(program, folder, args, purpose, streams);
   } catch (error) {
     const { code = '', message } = error as NodeJS.ErrnoException;

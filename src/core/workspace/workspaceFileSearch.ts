@@ -42,7 +42,6 @@ interface PathCatalog {
   listing: Uint8Array;
   /** By `performance.now()`. */
   listedAt: number;
-  listingMs: number;
   /** Has to be listed again before its next use. */
   dirty: boolean;
   /** Counts the invalidations. */
@@ -127,10 +126,9 @@ export class WorkspaceFileSearch {
   /** To be called before a search where nobody tells of new files. Doesn't list them for every letter that is typed. */
   invalidateOld(workspaceRoot: string): void {
     const catalog = this.#knownCatalog(workspaceRoot);
-    if (!catalog || catalog.loading) return;
-    // A large project on a slow drive takes long, and would be listed all the time.
-    const age = performance.now() - catalog.listedAt;
-    if (age > Math.max(UNWATCHED_LISTING_MS, 10 * catalog.listingMs)) catalog.dirty = true;
+    if (catalog && !catalog.loading && performance.now() - catalog.listedAt > UNWATCHED_LISTING_MS) {
+      catalog.dirty = true;
+    }
   }
 
   #knownCatalog(workspaceRoot: string): PathCatalog | undefined {
@@ -173,7 +171,7 @@ export class WorkspaceFileSearch {
   async #loadCatalog(root: string): Promise<PathCatalog> {
     let catalog = this.#catalogs.get(root);
     if (!catalog) {
-      catalog = { listing: new Uint8Array(), listedAt: 0, listingMs: 0, dirty: true, revision: 0 };
+      catalog = { listing: new Uint8Array(), listedAt: 0, dirty: true, revision: 0 };
       this.#catalogs.set(root, catalog);
     }
     if (catalog.dirty || catalog.loading) await (catalog.loading ??= this.#list(root, catalog));
@@ -183,13 +181,11 @@ export class WorkspaceFileSearch {
 
   async #list(root: string, catalog: PathCatalog) {
     const { revision } = catalog;
-    const begin = performance.now();
     try {
       // The system says it as it does elsewhere.
       await access(root, constants.R_OK | constants.X_OK);
       catalog.listing = await discoverFiles(root);
       catalog.listedAt = performance.now();
-      catalog.listingMs = catalog.listedAt - begin;
       // A change during the listing may have come too late for it.
       catalog.dirty = catalog.revision !== revision;
       catalog.local = undefined;

@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, join, relative, resolve, sep } from 'node:path';
 import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
-import { isOnThisComputer } from '../storage/drives.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
 import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
 import { watchFolderTree } from './folderTreeWatch.ts';
@@ -51,8 +50,7 @@ export class WorkspaceWatcher {
     this.#observeChange = observeChange;
   }
 
-  /** `isPartial` where other computers can change files, too, which the system doesn't tell of. */
-  async watch(workspaceRoot: string): Promise<{ watchId: string; isPartial?: true }> {
+  async watch(workspaceRoot: string): Promise<{ watchId: string }> {
     const { signal } = this.#opening;
     const rootPath = await realpath(resolveWorkspacePath(workspaceRoot, '.'));
     const known = this.#recordsByRoot.get(rootPath);
@@ -65,7 +63,7 @@ export class WorkspaceWatcher {
     this.#subscriptions.set(watchId, { workspaceRoot, record });
     // Nobody has seen what changed until now, so a search has to look at everything again.
     if (!present) this.#observeChange(workspaceRoot, resolve(workspaceRoot));
-    return { watchId, ...(!isOnThisComputer(rootPath) && { isPartial: true }) };
+    return { watchId };
   }
 
   unwatch(watchId: string): void {

@@ -2,7 +2,6 @@ import { homedir } from 'node:os';
 import { trimmedText } from '../../protocol/values.ts';
 import type { TerminalPlacement } from '../../protocol/terminals.ts';
 import { requireSession } from '../../core/chat/sessionWrites.ts';
-import { requireAnswer } from '../../core/storage/drives.ts';
 import {
   listSessionBackgroundTasks,
   readBackgroundTaskOutput,
@@ -22,7 +21,6 @@ export function answerTerminalRequests(requests: Requests, { chat, terminals, te
       const ownerSessionId = trimmedText(sessionId);
       if (!ownerSessionId) throw new Error('A conversation is required to create a terminal.');
       const { workspaceRoot } = await requireSession(chat, ownerSessionId);
-      if (workspaceRoot) await requireAnswer(workspaceRoot);
       if (chat.state.workspaceMutationPending) {
         throw new Error('Wait for the workspace operation to finish before opening a terminal.');
       }

@@ -1,7 +1,6 @@
 import { pathOf, trimmedText } from '../../protocol/values.ts';
 import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/dirtyPaths.ts';
 import { reporter, whileNoRunIsActive } from '../../core/chat/managedWorktrees.ts';
-import { isOnThisComputer, requireAnswer } from '../../core/storage/drives.ts';
 import { discardGitChanges } from '../../core/workspace/discardGitChanges.ts';
 import {
   commitGitChanges,
@@ -41,69 +40,58 @@ export function answerWorkspaceRequests(
     },
   );
 
-  /** Where nobody tells of new files, or not of those that other computers make, a listing is good for a while only. */
-  const listAgainIfOld = (root: string) => {
-    if (!workspaceWatcher.isWatched(root) || !isOnThisComputer(root)) fileSearch.invalidateOld(root);
-  };
-
   requests.answerChanges({
     'desktop:write-workspace-file': async input => {
       if (typeof input.content !== 'string') throw new Error('File content must be text.');
-      const workspaceRoot = await rootOf(input);
+      const workspaceRoot = rootOf(input);
       const file = await writeWorkspaceFile(workspaceRoot, input.relativePath, input.content, input.replaces);
       rememberDesktopDirty(workspaceRoot, file.relativePath);
       return file;
     },
-    'desktop:create-workspace-entry': async input =>
-      entries.create(await rootOf(input), input.relativePath, input.kind),
-    'desktop:rename-workspace-entry': async input =>
-      entries.rename(await rootOf(input), input.relativePath, input.nextName),
-    'desktop:delete-workspace-entry': async input => entries.delete(await rootOf(input), input.relativePath),
+    'desktop:create-workspace-entry': input => entries.create(rootOf(input), input.relativePath, input.kind),
+    'desktop:rename-workspace-entry': input =>
+      entries.rename(rootOf(input), input.relativePath, input.nextName),
+    'desktop:delete-workspace-entry': input => entries.delete(rootOf(input), input.relativePath),
   });
   requests.answerRecords({
-    'desktop:list-workspace': async input => listWorkspaceEntries(await rootOf(input), input.relativePath),
-    'desktop:read-workspace-file': async input =>
-      readWorkspaceFile(await rootOf(input), input.relativePath, { isEdited: input.isEdited === true }),
+    'desktop:list-workspace': input => listWorkspaceEntries(rootOf(input), input.relativePath),
+    'desktop:read-workspace-file': input =>
+      readWorkspaceFile(rootOf(input), input.relativePath, { isEdited: input.isEdited === true }),
     'desktop:open-path': async input => {
-      const target = resolveWorkspacePath(await rootOf(input), input.relativePath || '.');
+      const target = resolveWorkspacePath(rootOf(input), input.relativePath || '.');
       const error = await (input.reveal === true ? system.reveal(target) : system.openPath(target));
       return error ? { ok: false, error } : { ok: true };
     },
 
-    'desktop:watch-workspace': async input => workspaceWatcher.watch(await rootOf(input)),
+    'desktop:watch-workspace': input => workspaceWatcher.watch(rootOf(input)),
     'desktop:unwatch-workspace': ({ watchId }) => {
       workspaceWatcher.unwatch(watchId);
       return { ok: true };
     },
 
-    'desktop:search-workspace-text': async ({ workspaceRoot, query }) => {
+    'desktop:search-workspace-text': ({ workspaceRoot, query }) => {
       if (!pathOf(workspaceRoot)) throw new Error('Open a project to search its files.');
-      await requireAnswer(workspaceRoot);
       return searchWorkspaceText(workspaceRoot, typeof query === 'string' ? query.slice(0, 500) : '');
     },
-    'desktop:search-workspace-files': async input => {
+    'desktop:search-workspace-files': input => {
       const workspaceRoot = pathOf(input.workspaceRoot);
       if (!workspaceRoot) return [];
-      await requireAnswer(workspaceRoot);
-      listAgainIfOld(workspaceRoot);
+      if (!workspaceWatcher.isWatched(workspaceRoot)) fileSearch.invalidateOld(workspaceRoot);
       return fileSearch.search({ ...input, workspaceRoot });
     },
-    'desktop:find-mentions': async ({ workspaceRoot, query, isPatient }) => {
+    'desktop:find-mentions': ({ workspaceRoot, query, isPatient }) => {
       const root = pathOf(workspaceRoot);
       if (!root || typeof query !== 'string') return { paths: [], isOld: false };
-      await requireAnswer(root);
-      listAgainIfOld(root);
+      if (!workspaceWatcher.isWatched(root)) fileSearch.invalidateOld(root);
       return fileSearch.findMentions({ workspaceRoot: root, query, isPatient: isPatient === true });
     },
   });
   requests.answer({
-    'desktop:list-workspace-file-paths': async workspaceRoot => {
+    'desktop:list-workspace-file-paths': workspaceRoot => {
       const root = pathOf(workspaceRoot);
       if (!root) return [];
-      await requireAnswer(root);
       // On the welcome screen, for one, nobody would have told of new files.
       if (!workspaceWatcher.isWatched(root)) fileSearch.invalidate(root);
-      else listAgainIfOld(root);
       return fileSearch.listPaths(root);
     },
   });
@@ -113,11 +101,11 @@ export function answerWorkspaceRequests(
     fileSearch.invalidate(workspaceRoot);
   };
   requests.answerRecords({
-    'desktop:list-git-worktrees': async input => listGitWorktrees(await rootOf(input)),
-    'desktop:get-git-changes': async input => getGitChanges(await rootOf(input)),
-    'desktop:get-git-file-diff': async input => {
+    'desktop:list-git-worktrees': input => listGitWorktrees(rootOf(input)),
+    'desktop:get-git-changes': input => getGitChanges(rootOf(input)),
+    'desktop:get-git-file-diff': input => {
       const scope = ['staged', 'unstaged'].includes(input.scope) ? input.scope : 'uncommitted';
-      return getGitFileDiff(await rootOf(input), input.relativePath, scope);
+      return getGitFileDiff(rootOf(input), input.relativePath, scope);
     },
   });
   const stoppable = new Map<string, AbortController>();
@@ -137,31 +125,31 @@ export function answerWorkspaceRequests(
   };
   requests.answerRecords({
     'desktop:stop-git-work': input => {
-      stoppable.get(`${input.work} ${pathOf(input.workspaceRoot)}`)?.abort();
+      stoppable.get(`${input.work} ${rootOf(input)}`)?.abort();
     },
   });
   requests.answerChanges({
-    'desktop:initialize-git-repository': async input => initializeGitRepository(await rootOf(input)),
-    'desktop:switch-git-branch': async input => {
+    'desktop:initialize-git-repository': input => initializeGitRepository(rootOf(input)),
+    'desktop:switch-git-branch': input => {
       const branch = trimmedText(input.branch);
       if (!branch || branch.length > 255) throw new Error('Select a valid branch.');
-      const workspaceRoot = await rootOf(input);
+      const workspaceRoot = rootOf(input);
       return whileNoRunIsActive(chat.state, 'switching branches', async () => {
         const changes = await switchGitBranch(workspaceRoot, branch, reporter(chat));
         manyFilesChanged(workspaceRoot);
         return changes;
       });
     },
-    'desktop:update-git-index': async input => {
+    'desktop:update-git-index': input => {
       if (input.action !== 'stage' && input.action !== 'unstage') {
         throw new Error('Invalid Git index action.');
       }
-      return updateGitIndex(await rootOf(input), input.action, selectedFilesOf(input.relativePaths), {
+      return updateGitIndex(rootOf(input), input.action, selectedFilesOf(input.relativePaths), {
         hasMore: input.hasMore === true,
       });
     },
     'desktop:discard-git-changes': async input => {
-      const workspaceRoot = await rootOf(input);
+      const workspaceRoot = rootOf(input);
       const relativePaths = selectedFilesOf(input.relativePaths);
       const takenOutPaths = selectedFilesOf(input.takenOutPaths ?? []);
       try {
@@ -179,7 +167,7 @@ export function answerWorkspaceRequests(
       }
     },
     'desktop:commit-git-changes': async input => {
-      const workspaceRoot = await rootOf(input);
+      const workspaceRoot = rootOf(input);
       const message = typeof input.message === 'string' ? input.message : '';
       const commit = { message, stageAll: Boolean(input.stageAll) };
       const result = await whileStoppable('commit', workspaceRoot, signal =>
@@ -193,7 +181,7 @@ export function answerWorkspaceRequests(
       if (!['push', 'pull', 'fetch', 'publish'].includes(input.action)) {
         throw new Error('Unknown sync action.');
       }
-      const workspaceRoot = await rootOf(input);
+      const workspaceRoot = rootOf(input);
       const result = await whileStoppable('sync', workspaceRoot, signal =>
         syncGitBranch(workspaceRoot, input.action, signal),
       );
@@ -203,11 +191,10 @@ export function answerWorkspaceRequests(
   });
 }
 
-/** An empty root would stand for the folder that the application was started in. Fails for one that doesn't answer. */
-async function rootOf(input: { workspaceRoot?: unknown }): Promise<string> {
-  const workspaceRoot = pathOf(input.workspaceRoot);
-  if (!workspaceRoot) throw new Error('Workspace root is required.');
-  await requireAnswer(workspaceRoot);
+/** An empty root would stand for the folder that the application was started in. */
+function rootOf({ workspaceRoot }: { workspaceRoot?: unknown }): string {
+  if (typeof workspaceRoot !== 'string' || !workspaceRoot.trim())
+    throw new Error('Workspace root is required.');
   return workspaceRoot;
 }
 

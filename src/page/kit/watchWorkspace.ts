@@ -4,22 +4,17 @@ import type { WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 
 type Watching = Pick<OrvanteelDesktop, 'watchWorkspace' | 'unwatchWorkspace' | 'onWorkspaceChanged'>;
 
-interface WatchLimits {
-  onUnwatched?(error: unknown): void;
-  onPartial?(): void;
-}
-
 const RETRY_MS = 2000;
 
 /**
  * Tells of changed files in the folder until the returned function is called. Without any paths, everything may have
- * changed. `onUnwatched` is told when the system can't watch it, and `onPartial` when others can change it unnoticed.
+ * changed. `onUnwatched` is told when the system can't watch it.
  */
 export function watchWorkspace(
   desktop: Watching,
   workspaceRoot: string,
   onChange: (event: WorkspaceChangeEvent) => void,
-  { onUnwatched = () => {}, onPartial = () => {} }: WatchLimits = {},
+  onUnwatched: (error: unknown) => void = () => {},
 ): Off {
   let watchId: string | undefined;
   let isOver = false;
@@ -42,7 +37,6 @@ export function watchWorkspace(
       answer => {
         if (isOver) return unwatch(answer.watchId);
         watchId = answer.watchId;
-        if (answer.isPartial) onPartial();
         if (isAgain) onChange({ watchId, workspaceRoot, changedPaths: [] });
       },
       error => {

@@ -44,8 +44,7 @@ export class OpenFiles {
   readonly #renames: { workspaceRoot: string; path: string; newPath: string }[] = [];
   #stopWatching = () => {};
   readonly #stopListening: Off;
-  /** Whose changes to the workspace are noticed at once. */
-  #noticed: 'all' | 'this computer' | 'none' = 'all';
+  #isUnwatched = false;
   #hasToldOfUnwatched = false;
 
   constructor(app: Page) {
@@ -55,8 +54,8 @@ export class OpenFiles {
       () => this.watchWorkspace(),
     );
     this.#stopListening = app.window.onFocus(() => {
-      if (this.#noticed === 'all') return;
-      if (this.#noticed === 'none') this.watchWorkspace();
+      if (!this.#isUnwatched) return;
+      this.watchWorkspace();
       void this.reload();
     });
   }
@@ -205,17 +204,14 @@ export class OpenFiles {
     this.#stopWatching();
     const { desktop, get } = this.#app;
     const root = workspaceRoot(get());
-    this.#noticed = 'all';
+    this.#isUnwatched = false;
     this.#stopWatching = root
-      ? watchWorkspace(desktop, root, this.#onWorkspaceChanged, {
-          onUnwatched: this.#onUnwatched,
-          onPartial: () => (this.#noticed = 'this computer'),
-        })
+      ? watchWorkspace(desktop, root, this.#onWorkspaceChanged, this.#onUnwatched)
       : () => {};
   };
 
   readonly #onUnwatched = (error: unknown) => {
-    this.#noticed = 'none';
+    this.#isUnwatched = true;
     // There are limits for all programs of a user together.
     if (this.#hasToldOfUnwatched || !/ENOSPC|EMFILE/.test(String(error))) return;
     this.#hasToldOfUnwatched = true;

@@ -684,18 +684,6 @@ test('the agent opens, sizes and closes web pages of the open conversation, and 
   expect(await tell('close')).toMatchObject({ activeTabId: 'files:/project', tabs: [] });
 });
 
-test('where other computers can change files unnoticed, coming back reads everything anew', async () => {
-  const { app, window, desktop } = await openPage([{ id: 'a' }], {
-    ...reading,
-    watchWorkspace: () => ({ watchId: 'watch', isPartial: true }),
-  });
-  const version = app.get().workspaceVersion;
-  window.tell.focus!();
-  await settled();
-  expect(app.get().workspaceVersion).toBeGreaterThan(version);
-  expect(desktop.sent('watchWorkspace')).toHaveLength(1);
-});
-
 test('where the system watches no more files, that is said once, and coming back reads everything anew', async () => {
   const { app, window } = await openPage([{ id: 'a' }], {
     ...reading,

@@ -1,6 +1,5 @@
 import { readdir } from 'node:fs/promises';
 import { findProgram, lookingEnvironment, realFolder } from '../../programs.ts';
-import { findSilentDrives } from '../../storage/drives.ts';
 import { findRealPath } from '../../storage/realPath.ts';
 import type { ProgramStart } from '../shell.ts';
 import { isOutsideWorkspace } from '../toolPaths.ts';
@@ -17,8 +16,6 @@ export async function findLookingProgram(
   command: string,
   workspaceRoot: string,
 ): Promise<ProgramStart | undefined> {
-  // The words are checked at one go, which no drive may hold up.
-  await findSilentDrives();
   const [name, ...words] = safeReadOnlyWords(command, workspaceRoot) ?? [];
   if (!name) return undefined;
   const isWindows = process.platform === 'win32';

@@ -1,7 +1,6 @@
 import { lstatSync, readdirSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { isAbsolute } from 'node:path';
-import { isSilent } from '../../storage/drives.ts';
 
 /** Looking at more would hold up the application. */
 const MOST_PATTERN_FILES = 5000;
@@ -134,7 +133,6 @@ function pathsMatching(word: string, folder: string): string[] | null {
 }
 
 function namesMatching(matcher: RegExp, folder: string): string[] {
-  if (isSilent(folder)) return [];
   try {
     return readdirSync(folder).filter(name => matcher.test(name));
   } catch {
@@ -144,7 +142,6 @@ function namesMatching(matcher: RegExp, folder: string): string[] {
 }
 
 function exists(path: string) {
-  if (isSilent(path)) return false;
   try {
     return Boolean(lstatSync(path));
   } catch {

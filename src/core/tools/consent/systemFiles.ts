@@ -1,13 +1,12 @@
 import { readlinkSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
 import { realFolder } from '../../programs.ts';
-import { isSilent } from '../../storage/drives.ts';
 
 /** As many as the system follows. */
 const MOST_LINKS = 40;
 
 /**
- * Whether reading a path from this folder may have no end, as on a drive that doesn't answer, or tell what the system knows of its programs and their secrets.
+ * Whether reading a path from this folder may have no end, or tell what the system knows of its programs and their secrets.
  * Where the path ends isn't enough to know: in "/proc/self", other files await each program that comes along.
  */
 export function leadsToSystemFile(folder: string, path: string): boolean {
@@ -23,7 +22,7 @@ export function leadsToSystemFile(folder: string, path: string): boolean {
       continue;
     }
     const next = `${place}/${name}`;
-    if (isSystemFile(next) || isSilent(next)) return true;
+    if (isSystemFile(next)) return true;
     const link = linkAt(next);
     // Nothing is there, so there is nothing to read.
     if (link === null || links > MOST_LINKS) return false;

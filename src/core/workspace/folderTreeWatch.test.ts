@@ -1,9 +1,13 @@
 import { execFileSync } from 'node:child_process';
+import * as fs from 'node:fs';
 import { mkdtemp, realpath, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { watchFolderTree } from './folderTreeWatch.ts';
+
+vi.mock('node:fs', { spy: true });
 
 test.runIf(process.platform !== 'win32')('follows folders that are made, moved and replaced', async () => {
   const root = await realpath(await mkdtemp(join(tmpdir(), 'tree-')));
@@ -33,4 +37,23 @@ test.runIf(process.platform !== 'win32')('follows folders that are made, moved a
   await expectChange('echo 2 > a/b/new', 'a/b/new');
   await expectChange('touch ignored/x other/ignored/x', 'other/ignored/x');
   expect([...changed]).toEqual(['other/ignored/x']);
+});
+
+test.runIf(process.platform === 'linux').each([
+  ['ENOTCONN', 'goes on without a drive that was lost', false],
+  ['ENOSPC', 'fails where the system watches no more folders', true],
+])('with %s it %s', async (code, _, fails) => {
+  const root = await folderForTest({ 'far/a.txt': '', 'near/a.txt': '' });
+  const { watch } = await vi.importActual<typeof fs>('node:fs');
+  vi.mocked(fs.watch).mockImplementation(((path: string, ...others: [any, any]) => {
+    if (path === join(root, 'far')) throw Object.assign(new Error(code), { code });
+    return watch(path, ...others);
+  }) as typeof watch);
+  onTestFinished(() => void vi.mocked(fs.watch).mockRestore());
+  const onChanged = vi.fn();
+  const watching = watchFolderTree(root, { ignored: [], since: Infinity, onChanged, onError: () => {} });
+  if (fails) return expect(watching).rejects.toThrow(code);
+  onTestFinished(await watching);
+  fs.writeFileSync(join(root, 'near/a.txt'), 'new');
+  await vi.waitFor(() => expect(onChanged).toHaveBeenCalledWith([join(root, 'near/a.txt')]));
 });

@@ -5,6 +5,8 @@ import { promisify } from 'node:util';
 /** New folders are looked for this long after something has come or gone, since that seldom comes alone. */
 const LOOK_DELAY_MS = 50;
 const FOLDERS_AT_ONCE = 4;
+/** What there is only so much of, for all folders together. */
+const USED_UP = ['ENOSPC', 'EMFILE', 'ENFILE', 'ENOMEM'];
 /** Takes a third of the time that the function of `node:fs/promises` takes; a project has thousands of folders. */
 const readFolder = promisify(readdir);
 
@@ -105,9 +107,8 @@ class WatchedFolder {
       this.#watcher ??= this.#watch();
       entries = await readFolder(this.#path, { withFileTypes: true });
     } catch (error) {
-      // Others may delete a folder at any moment, or keep it for themselves.
-      const isExpected = ['ENOENT', 'ENOTDIR', 'EACCES', 'EPERM'].includes(codeOf(error));
-      if (this.#parent && isExpected) return [];
+      // Others may delete a folder at any moment, keep it for themselves, or lose the drive that lies there.
+      if (this.#parent && !USED_UP.includes(codeOf(error))) return [];
       throw error;
     }
     if (this.#isClosed) return [];

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
+import { isIgnoredFromAbove } from '../core/tools/gitRules.ts';
 import { buildRipgrepArgs } from '../core/tools/ripgrepSearch.ts';
 import { startRipgrep } from '../core/programs.ts';
 
@@ -22,11 +23,8 @@ export async function listFiles(
 ): Promise<FileList> {
   // The last of these options decides what ripgrep does; the pattern plays no part.
   const filters = { glob: args.glob, type: args.type, output_mode: 'files_with_matches', pattern: 'x' };
-  const child = startRipgrep(
-    ripgrep,
-    [...buildRipgrepArgs(filters, targets, true), '--null', '--files'],
-    root,
-  );
+  const options = ['--null', '--files', ...((await isIgnoredFromAbove(root)) ? ['--no-ignore-parent'] : [])];
+  const child = startRipgrep(ripgrep, [...buildRipgrepArgs(filters, targets, true), ...options], root);
   const list: FileList = { paths: [], hasOddNames: false, isIncomplete: false };
   const start = root.endsWith('/') ? root.length : root.length + 1;
   const add = (bytes: string) => {

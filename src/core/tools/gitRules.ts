@@ -1,5 +1,6 @@
 import { execFile, spawn, type ChildProcessByStdio } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { access } from 'node:fs/promises';
 import { dirname, join, posix, sep } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { promisify } from 'node:util';
@@ -121,6 +122,34 @@ export class GitRules {
     }
     return tracked;
   }
+}
+
+export async function liesInRepository(folder: string): Promise<boolean> {
+  return (await hasRepository(folder)) || (dirname(folder) !== folder && liesInRepository(dirname(folder)));
+}
+
+/**
+ * Whether the repository around a folder ignores all that is in it. Its rules aren't meant for the folder then: many people keep
+ * a few files of their home folder in a repository, and let that ignore all the rest.
+ */
+export async function isIgnoredFromAbove(folder: string): Promise<boolean> {
+  if ((await hasRepository(folder)) || !(await liesInRepository(dirname(folder)))) return false;
+  const program = await findProgram('git');
+  if (!program) return false;
+  // Rules that ignore all files often except the folders, so that git finds the few that it shall keep.
+  const question = ['check-ignore', '--no-index', '--quiet', 'some.file'];
+  const { args, env } = await lookingGit(program, folder, question);
+  return promisify(execFile)(program, args, { cwd: folder, env, windowsHide: true }).then(
+    () => true,
+    () => false,
+  );
+}
+
+function hasRepository(folder: string): Promise<boolean> {
+  return access(join(folder, '.git')).then(
+    () => true,
+    () => false,
+  );
 }
 
 /**

@@ -13,6 +13,7 @@ import {
   type GrepToolArgs,
   type GrepToolResult,
 } from './grepOutput.ts';
+import { isIgnoredFromAbove } from './gitRules.ts';
 import { ignoringFolders } from './ignore.ts';
 import {
   findToolPath,
@@ -66,6 +67,7 @@ export async function executeRipgrepSearch(
   const isIgnored = ignoringFolders(ignore);
   const rgArgs = [
     ...buildRipgrepArgs(args, sortPaths(targets), hasFolder),
+    ...((await isIgnoredFromAbove(workspaceRoot)) ? ['--no-ignore-parent'] : []),
     // Of all messages we need those about files that can't be read.
     '--messages',
     '--no-ignore-messages',

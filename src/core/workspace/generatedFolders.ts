@@ -1,5 +1,5 @@
-import { access } from 'node:fs/promises';
-import { dirname, join, resolve } from 'node:path';
+import { resolve } from 'node:path';
+import { isIgnoredFromAbove, liesInRepository } from '../tools/gitRules.ts';
 import { runGit } from './runGit.ts';
 
 /** What tools download or keep for the next time. Nobody looks for their own files in there. */
@@ -14,29 +14,12 @@ export async function findSearchRules(
   workspaceRoot: string,
 ): Promise<{ leftOut: readonly string[]; options: readonly string[] }> {
   const root = resolve(workspaceRoot);
-  if ((await hasRepository(root)) || ((await liesInRepository(dirname(root))) && !(await isIgnored(root)))) {
+  if ((await liesInRepository(root)) && !(await isIgnoredFromAbove(root)))
     return { leftOut: NEVER_OWN, options: [] };
-  }
   // Its own rules are meant for it also without a repository, though ripgrep then lets them hide files of repositories further
   // down, too, which git would not. Those further up are not: many people keep a few files of their home folder in a repository,
   // and let that ignore all the rest.
   return { leftOut: GENERATED_FOLDERS, options: ['--no-require-git', '--no-ignore-parent'] };
-}
-
-function hasRepository(folder: string): Promise<boolean> {
-  return access(join(folder, '.git')).then(
-    () => true,
-    () => false,
-  );
-}
-
-async function liesInRepository(folder: string): Promise<boolean> {
-  return (await hasRepository(folder)) || (dirname(folder) !== folder && liesInRepository(dirname(folder)));
-}
-
-/** Asks about some file: rules that ignore all files often except the folders, so that git finds the few that it shall keep. */
-async function isIgnored(folder: string): Promise<boolean> {
-  return (await runGit(folder, ['check-ignore', '--no-index', '--quiet', 'some.file'])).code === 0;
 }
 
 /** Those of the folders, given as paths from the root on, that hold what tools have made. */

@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
 import { globFileSearchHandler } from './globHandler.ts';
+import { grepHandler } from './grepHandler.ts';
 import { listDirHandler } from './listDir.ts';
 
 test('the lists of files leave out what git ignores, wherever it is told to', async () => {
@@ -43,4 +44,13 @@ test('the lists of files leave out what git ignores, wherever it is told to', as
 
   // Whoever asks for an ignored folder itself wants to know what is in there.
   expect((await listDirHandler({ path: 'app/made' }, root)).files).toEqual(['a']);
+});
+
+test('tools find what lies below a home folder whose repository ignores nearly all of it', async () => {
+  const { root, sh } = await repositoryWith({});
+  sh('printf "*\\n!*/\\n" > .gitignore; mkdir project; echo text > project/a.txt');
+  const project = join(root, 'project');
+  expect((await grepHandler({ pattern: 'text' }, project)).output).toBe('a.txt:1:text');
+  expect((await globFileSearchHandler({ glob_pattern: '*.txt' }, project)).files).toEqual(['a.txt']);
+  expect((await listDirHandler({}, project)).files).toEqual(['a.txt']);
 });

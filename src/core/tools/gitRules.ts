@@ -5,6 +5,7 @@ import { dirname, join, posix, sep } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
 import { promisify } from 'node:util';
 import { findProgram } from '../programs.ts';
+import { findRealPath } from '../storage/realPath.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { lookingGit } from './consent/lookingGit.ts';
 import { toPosix } from './toolPaths.ts';
@@ -31,10 +32,11 @@ export class GitRules {
   #hasFound = false;
   #tracked: Promise<Set<string> | null> | undefined;
 
-  /** Null where git has nothing to say: there is no repository, or all of the folder is ignored. */
-  static async open(folder: string): Promise<GitRules | null> {
+  /** Null where git has nothing to say: there is no repository, or all of the folder or of the workspace around it is ignored. */
+  static async open(folder: string, workspaceRoot: string): Promise<GitRules | null> {
     const program = await findProgram('git');
     if (!program) return null;
+    if (!(await hasRepository(folder)) && (await isIgnoredFromAbove(workspaceRoot))) return null;
     // Without "--no-index", git goes through all tracked files for each question.
     const options = ['--no-index', '--verbose', '--non-matching', '-z', '--stdin'];
     const { args, env } = await lookingGit(program, folder, ['check-ignore', ...options]);
@@ -132,7 +134,8 @@ export async function liesInRepository(folder: string): Promise<boolean> {
  * Whether the repository around a folder ignores all that is in it. Its rules aren't meant for the folder then: many people keep
  * a few files of their home folder in a repository, and let that ignore all the rest.
  */
-export async function isIgnoredFromAbove(folder: string): Promise<boolean> {
+export async function isIgnoredFromAbove(path: string): Promise<boolean> {
+  const folder = await findRealPath(path);
   if ((await hasRepository(folder)) || !(await liesInRepository(dirname(folder)))) return false;
   const program = await findProgram('git');
   if (!program) return false;
@@ -159,6 +162,7 @@ function hasRepository(folder: string): Promise<boolean> {
 export async function findIgnoredByGit(
   folder: string,
   files: string[],
+  workspaceRoot: string,
 ): Promise<(file: string) => boolean | undefined> {
   const pathsByRepository = new Map<string, string[]>([[folder, []]]);
   const repositoryByFolder = new Map<string, string>([[folder, folder]]);
@@ -180,7 +184,7 @@ export async function findIgnoredByGit(
 
   const verdictByPath = new Map<string, boolean>();
   await someAtOnce([...pathsByRepository], async ([repository, paths]) => {
-    const rules = await GitRules.open(repository);
+    const rules = await GitRules.open(repository, workspaceRoot);
     const ignored = await rules?.ignoredOf(paths);
     rules?.dispose();
     if (ignored) for (const path of paths) verdictByPath.set(path, ignored.has(path));

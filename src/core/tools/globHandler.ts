@@ -47,6 +47,7 @@ export async function globFileSearchHandler(
     const isIgnoredByGit = await findIgnoredByGit(
       folder,
       next.map(({ path }) => path),
+      workspaceRoot,
     );
     for (const { path, file } of next) if (!(isIgnoredByGit(path) ?? isIgnored(file))) files.push(file);
     if (files.length > MAX_GLOB_RESULTS) break;

@@ -2,7 +2,6 @@ import { chmod, mkdir, rename, symlink, truncate, writeFile } from 'node:fs/prom
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
-import { repositoryWith } from '../../../testing/gitRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { makeUnreadableFolder } from '../../../testing/unreadableFolder.ts';
 import { inspectRipgrepBinary } from '../programs.ts';
@@ -293,10 +292,3 @@ function allowFallback() {
   vi.stubEnv('ORVANTEEL_ALLOW_LEGACY_GREP_FALLBACK', ' TRUE ');
   onTestFinished(() => void vi.unstubAllEnvs());
 }
-
-test('finds what lies below a home folder whose repository ignores nearly all of it', async () => {
-  const { root, sh } = await repositoryWith({});
-  sh('printf "*\\n!*/\\n" > .gitignore; mkdir project; echo text > project/a.txt');
-  const { output } = await grepHandler({ pattern: 'text' }, join(root, 'project'));
-  expect(output).toBe('a.txt:1:text');
-});

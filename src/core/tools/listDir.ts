@@ -82,7 +82,7 @@ export async function listDir(
     }));
     // A nested repository has rules of its own.
     const isRepository = ignore && (!prefix || found.some(({ name }) => name === '.git'));
-    const rules = isRepository ? await GitRules.open(current) : outerRules;
+    const rules = isRepository ? await GitRules.open(current, root) : outerRules;
     try {
       for (const { name, path, isFolder } of ignore
         ? await withoutIgnored(entries, root, ignore, rules)

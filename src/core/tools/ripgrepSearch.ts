@@ -65,9 +65,13 @@ export async function executeRipgrepSearch(
   }
 
   const isIgnored = ignoringFolders(ignore);
+  // The other folders lie in the home folder, which may have a repository of its own.
+  const hasForeignRules =
+    [...targets].some(target => isOutsideWorkspace(workspaceRoot, target)) ||
+    (await isIgnoredFromAbove(workspaceRoot));
   const rgArgs = [
     ...buildRipgrepArgs(args, sortPaths(targets), hasFolder),
-    ...((await isIgnoredFromAbove(workspaceRoot)) ? ['--no-ignore-parent'] : []),
+    ...(hasForeignRules ? ['--no-ignore-parent'] : []),
     // Of all messages we need those about files that can't be read.
     '--messages',
     '--no-ignore-messages',

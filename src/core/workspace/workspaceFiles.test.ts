@@ -1,7 +1,8 @@
-import { chmod, link, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import * as fs from 'node:fs/promises';
+import { chmod, link, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
 import {
   listWorkspaceEntries,
@@ -10,6 +11,8 @@ import {
   resolveWorkspacePath,
   writeWorkspaceFile,
 } from './workspaceFiles.ts';
+
+vi.mock('node:fs/promises', { spy: true });
 
 const OUTSIDE = 'Path is outside the workspace.';
 
@@ -147,6 +150,23 @@ test('text from a file that has gone is saved anew, but through no link', async 
   await symlink(outside, join(root, 'elsewhere'));
   await expect(writeWorkspaceFile(root, 'elsewhere/a.txt', 'mine', 'begun')).rejects.toThrow('outside');
   expect(await readdir(outside)).toEqual([]);
+});
+
+test('nothing is saved below a drive that has gone', async () => {
+  const root = await folderForTest({ 'a.txt': 'begun' });
+  await readWorkspaceFile(root, 'a.txt');
+  // The folder is on a disk with another number then.
+  await rm(join(root, 'a.txt'));
+  const { stat } = await vi.importActual<typeof fs>('node:fs/promises');
+  const mocked = vi.mocked(fs.stat).mockImplementation((async (path: string) => {
+    const found = await stat(path);
+    return path === root ? Object.assign(found, { dev: found.dev + 1 }) : found;
+  }) as typeof stat);
+  onTestFinished(() => void mocked.mockRestore());
+  await expect(writeWorkspaceFile(root, 'a.txt', 'mine', 'begun')).rejects.toThrow(
+    'The drive of this project',
+  );
+  expect(await readdir(root)).toEqual([]);
 });
 
 test('saving reaches only existing files inside the workspace', async () => {

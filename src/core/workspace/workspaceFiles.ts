@@ -33,6 +33,9 @@ const IMAGE_TYPES = new Map([
 
 const HIDDEN_NAMES = ['.git', '.DS_Store'];
 
+/** Which disk each workspace was on when a file in it was read last. */
+const diskByWorkspace = new Map<string, number>();
+
 /** The absolute path; fails when it leaves the workspace. Looks at no file, so links may still lead elsewhere. */
 export function resolveWorkspacePath(workspaceRoot: string, relativePath: string): string {
   const root = resolve(workspaceRoot);
@@ -93,6 +96,7 @@ export async function readWorkspaceFile(
   options?: { isEdited?: boolean },
 ): Promise<FilePreview> {
   const target = resolveWorkspacePath(workspaceRoot, await existingSpelling(workspaceRoot, relativePath));
+  diskByWorkspace.set(workspaceRoot, (await stat(workspaceRoot)).dev);
   return readFilePreview(target, toPosix(relative(resolve(workspaceRoot), target)), options);
 }
 
@@ -168,6 +172,14 @@ export async function writeWorkspaceFile(
 /** False where a link stands that leads nowhere. */
 async function createMissing(workspaceRoot: string, relativePath: string, content: string) {
   const path = await resolveWorkspaceCreationPath(workspaceRoot, relativePath);
+  // Where a drive was mounted, an empty folder is left, and what is saved there lies hidden once the drive is back.
+  const disk = diskByWorkspace.get(workspaceRoot);
+  if (
+    disk !== undefined &&
+    disk !== (await stat(workspaceRoot)).dev &&
+    !(await readdir(workspaceRoot)).length
+  )
+    throw new Error('The drive of this project is gone. Connect it again to save the file.');
   await mkdir(dirname(path), { recursive: true });
   return createFile(path, content);
 }

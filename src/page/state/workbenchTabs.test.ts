@@ -151,6 +151,12 @@ test.each<[string, Partial<FileTab>, string | undefined, object | null]>([
     expect.not.objectContaining({ error: expect.anything() }),
   ],
   [
+    'that others have put back takes back the word about it',
+    { ...edited, error: ofGit('removed'), isOvertaken: false },
+    '',
+    { ...edited, error: undefined, isOvertaken: undefined },
+  ],
+  [
     'keeps the word about discarded changes',
     { ...edited, error: DISCARDED_WARNING },
     'new',

@@ -294,6 +294,7 @@ export function changeTab<Kind extends WorkbenchTab['kind']>(
   };
 }
 
+const UNTOUCHED: Partial<FileTab> = { error: undefined, isOvertaken: undefined };
 export const DISCARDED_WARNING = 'Changes were discarded on disk. Your unsaved editor content is still open.';
 
 /**
@@ -313,7 +314,12 @@ export function takeFileRead(
   if (preview?.content === tab.content && !preview.truncated) return takeDiskText(workbench, tab.id, preview);
   if (hasUnsavedChanges(tab)) {
     // The watch tells of discarded changes too, a moment after the user has discarded them.
-    if (preview?.content === tab.savedContent || tab.error === DISCARDED_WARNING) return workbench;
+    if (tab.error === DISCARDED_WARNING) return workbench;
+    if (preview?.content === tab.savedContent) {
+      // Others may have changed it and put it back, as when Git goes to another branch and returns.
+      const wasChanged = tab.isOvertaken !== undefined;
+      return wasChanged ? changeTab(workbench, 'file', tab.id, UNTOUCHED) : workbench;
+    }
     return changeTab(workbench, 'file', tab.id, { error: warning, isOvertaken: preview !== undefined });
   }
   return preview ? takeDiskText(workbench, tab.id, preview) : closeTab(workbench, tab.id);
@@ -326,7 +332,7 @@ export function takeDiskText(workbench: WorkbenchTabs, id: string, preview: File
   if (isShown && shareUnchanged(tab.preview, preview) === tab.preview) return workbench;
   return changeTab(workbench, 'file', id, {
     ...unchanged(preview),
-    ...{ error: undefined, isOvertaken: undefined },
+    ...UNTOUCHED,
   });
 }
 

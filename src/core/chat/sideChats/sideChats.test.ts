@@ -14,6 +14,9 @@ import { ChatEngine } from '../chatEngine.ts';
 import type { ChatHost } from '../chatHost.ts';
 import { whileNoRunIsActive } from '../managedWorktrees.ts';
 import { SideChats } from './sideChats.ts';
+import { saveSideHistory } from './sideHistory.ts';
+
+vi.mock('./sideHistory.ts', { spy: true });
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
 vi.mock(import('../../storage/config.ts'), async importOriginal => {
@@ -401,6 +404,10 @@ test('an edited question replaces what came after it, unless it fails', async ()
   await expect(chat.send('Uno', false, edit)).rejects.toThrow('Out of order');
   expect(await readFile(chat.file, 'utf8')).toBe(before);
   expect((await chat.load()).retryQuestion).toBeUndefined();
+
+  vi.mocked(saveSideHistory).mockRejectedValueOnce(new Error('The disk is full.'));
+  await expect(chat.send('Uno', false, edit)).rejects.toThrow('The disk is full.');
+  expect(await readFile(chat.file, 'utf8')).toBe(before);
 
   chat.service.turn(turn => turn.reply('Si'));
   await chat.send('Uno', false, edit);

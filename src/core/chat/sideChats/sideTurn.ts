@@ -100,8 +100,8 @@ export class SideTurn implements SideRunHooks {
     if (session.contextUsage) {
       this.view.meter = { requestedModel: session.model, usage: session.contextUsage };
     }
-    this.wasSaved = true;
     await this.#persist({ isRunning: true });
+    this.wasSaved = true;
     return session;
   }
 

@@ -170,9 +170,11 @@ const sendTexts = () => {
   pause = undefined;
   if (changedKeys.size === 0) return;
   for (const key of changedKeys) {
-    invoke('desktop:keep-text', { key, text: textByKey.get(key) ?? null }).catch(error =>
-      console.warn(`[Desktop] Could not keep ${key}:`, error),
-    );
+    invoke('desktop:keep-text', { key, text: textByKey.get(key) ?? null }).catch(error => {
+      console.warn(`[Desktop] Could not keep ${key}:`, error);
+      // Goes along with the next change: the disk may have room again by then.
+      changedKeys.add(key);
+    });
   }
   changedKeys.clear();
   pause = setTimeout(sendTexts, TEXT_PAUSE_MS);

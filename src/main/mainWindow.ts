@@ -6,6 +6,7 @@ import type { Services } from './services.ts';
 import { isWebAddress } from './webAddress.ts';
 
 const SLOW_START_MS = 30_000;
+const LONGEST_SCRIPT = 16 * 1024 * 1024;
 
 /** The application's window. On a Mac it may be closed while everything else goes on, and be opened again. */
 export class MainWindow {
@@ -62,7 +63,7 @@ export class MainWindow {
       icon: resolveAppIconPath(app),
       // The page's own, so that nothing flashes before it paints.
       backgroundColor: '#16191f',
-      bridge: () => `const keptTexts = ${JSON.stringify(texts.all)};\n${bridge}`,
+      bridge: () => bridgeWith(texts.all, bridge),
       // Loaded with the first picture: the window needs nothing of it to start.
       fetchPicture: async url => (await import('../core/service/fetchPicture.ts')).fetchPicture(url),
     });
@@ -131,6 +132,17 @@ export class MainWindow {
       .openExternal(url)
       .catch(error => console.error('Could not open external link:', error));
   }
+}
+
+/** What the page has kept, with pictures that wait in drafts, may be more than the browser takes at once. */
+function bridgeWith(keptTexts: [key: string, text: string][], bridge: string): string[] {
+  const data = JSON.stringify(keptTexts);
+  if (data.length <= LONGEST_SCRIPT) return [`const keptTexts = ${data};\n${bridge}`];
+  const scripts = ['globalThis.keptParts = []'];
+  for (let at = 0; at < data.length; at += LONGEST_SCRIPT)
+    scripts.push(`keptParts.push(${JSON.stringify(data.slice(at, at + LONGEST_SCRIPT))})`);
+  const join = `const keptTexts = JSON.parse(keptParts.join(''));\ndelete globalThis.keptParts;`;
+  return [...scripts, `${join}\n${bridge}`];
 }
 
 function resolveAppIconPath({ appDir, packaged, resourcesDir }: App): string | undefined {

@@ -85,8 +85,8 @@ export interface WindowOptions {
   /** As "#rrggbb", for as long as the page has not painted. */
   backgroundColor: string;
   /** The text of the script that gets a BridgeContext; a function is asked for it each time that the page loads, once
-   *  all that an earlier one had sent has arrived. */
-  bridge: string | (() => string);
+   *  all that an earlier one had sent has arrived. Scripts that it puts before that one prepare the page for it. */
+  bridge: string | (() => string[]);
   /** Without it the page shows no pictures from the web. */
   fetchPicture?: FetchPicture;
 }

@@ -183,8 +183,11 @@ export class WindowHost {
     if (this.#contextId === this.#startedContextId) return;
     const contextId = (this.#startedContextId = this.#contextId);
     const { bridge } = this.options;
+    const scripts = typeof bridge === 'string' ? [bridge] : bridge();
+    const last = scripts.pop()!;
+    for (const expression of scripts) await this.session.send('Runtime.evaluate', { expression, contextId });
     const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
-      expression: this.#browser.startScript(BINDING, typeof bridge === 'string' ? bridge : bridge()),
+      expression: this.#browser.startScript(BINDING, last),
       contextId,
     });
     if (exceptionDetails) {

@@ -99,7 +99,7 @@ export interface SettingsRemoteRefresh {
   type: 'settings:remoteRefresh';
   /** Of the read that it brings up to date. */
   requestId?: string;
-  /** As long as MCP servers are starting, there is nothing about them; another refresh follows. */
+  /** There is nothing about the MCP servers where they are as told before, or still starting; then another one follows. */
   data: Omit<RemoteSettings, 'mcpStatus' | 'mcpServers' | 'projectMcpServers'> & Partial<RemoteSettings>;
 }
 

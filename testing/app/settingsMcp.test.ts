@@ -73,6 +73,24 @@ test('a slip in mcp.json is told, and costs none of the other settings', async (
   await rm(path);
 });
 
+test('closed settings start no server when the user goes to another project', async () => {
+  const { app, says } = await openMcpServers();
+  const starts = join(await folderForTest(), 'starts');
+  const script = `require('fs').appendFileSync(${JSON.stringify(starts)}, 'x')`;
+  const mcpServers = { counted: { command: process.execPath, args: ['-e', script] } };
+  await writeFile(join(app.home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers }));
+  onTestFinished(() => rm(join(app.home, '.orvanteel/mcp.json')));
+  await app.click('button', 'Refresh status');
+  await says(/Status: error/);
+  await app.click('button', 'Close');
+  const before = await readFile(starts, 'utf8');
+  await openProject(app, 'lighthouse');
+  await openProject(app, 'pier');
+  expect(await readFile(starts, 'utf8')).toBe(before);
+  await app.press('Control+,');
+  await expect.poll(() => readFile(starts, 'utf8')).toBe(`${before}x`);
+});
+
 test("a project's own server can be allowed and taken back, and the user's own choice of servers holds there", async () => {
   const { app, project, says } = await openMcpServers();
   await app.click('button', 'Close');

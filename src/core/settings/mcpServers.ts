@@ -3,6 +3,7 @@ import type { McpOverview, McpServerConfig, ProjectMcpServer } from '../../proto
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import { desktopCredentials } from '../mcp/signIn/desktopCredentials.ts';
 import { savedCredentialName } from '../mcp/signIn/savedCredentialName.ts';
+import { untilAborted } from '../service/requests.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
 import {
   getMcpConfigPath,
@@ -24,6 +25,8 @@ export interface McpOverviewInput {
   localOnly?: boolean;
   /** The user wants to know whether a server answers by now that hasn't done so in time before. */
   isPatient?: boolean;
+  /** Fires when nobody wants to know any more. The servers then end at once, or a silent one would run for a minute. */
+  unwanted?: AbortSignal;
   /** Signs in to this server first. */
   signIn?: { name: string; url: string; signal: AbortSignal; openBrowser: (url: string) => Promise<void> };
 }
@@ -33,7 +36,7 @@ export async function getMcpStatusAndServers(
   mcp: McpServices,
   input: McpOverviewInput,
 ): Promise<McpOverview> {
-  const { config, workspaceRoot, serverEnabled, localOnly, isPatient = false, signIn } = input;
+  const { config, workspaceRoot, serverEnabled, localOnly, isPatient = false, unwanted, signIn } = input;
   const stored = await readMcpServerConfigs(getMcpConfigPath(config));
   const mcpServers = Object.fromEntries(
     Object.entries(stored).map(([name, server]) => [name, shown(server)]),
@@ -54,9 +57,11 @@ export async function getMcpStatusAndServers(
       signal.throwIfAborted();
       await manager.signInForSession(workspaceRoot, name, url, signal, openBrowser);
     }
-    return { ...known, status: await manager.getStatus(workspaceRoot, isPatient) };
+    unwanted?.throwIfAborted();
+    const status = await untilAborted(manager.getStatus(workspaceRoot, isPatient), unwanted);
+    return { ...known, status };
   } catch (error) {
-    if (isMcpAuthCancelled(error)) throw error;
+    if (isMcpAuthCancelled(error) || unwanted?.aborted) throw error;
     if (signIn) {
       throw new Error(
         'Could not authenticate or reconnect. Check that the server supports public OAuth client registration.',

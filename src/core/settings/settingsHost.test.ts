@@ -1,5 +1,6 @@
 import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { CodexSignInCancelledError, type CodexSignInOptions } from '../accounts/codexSignIn.ts';
@@ -41,8 +42,14 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
   vi.spyOn(BackendClient.prototype, 'getBootstrap').mockResolvedValue(null);
   onTestFinished(() => void vi.restoreAllMocks());
 
-  const waiting: (() => void)[] = [];
-  const disposed = vi.fn(async () => {});
+  const waiting = new Set<() => void>();
+  /** The refreshes that wait for their MCP servers, once there are this many. */
+  const refreshing = async (count: number) => {
+    // Those that have been overtaken end first.
+    await nextTurn();
+    await vi.waitFor(() => expect(waiting.size).toBe(count));
+    return [...waiting];
+  };
   const host = new DesktopSettingsHost({
     sessionStore: new DesktopSessionStore(),
     repositoryStore,
@@ -70,11 +77,18 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
     listGitWorktrees: async () => [],
     mcp: {
       ...noMcp,
-      createManager: options => ({
-        ...noMcp.createManager(options),
-        getStatus: () => new Promise(resolve => waiting.push(() => resolve([]))),
-        dispose: disposed,
-      }),
+      createManager: options => {
+        let answer = () => {};
+        return {
+          ...noMcp.createManager(options),
+          getStatus: () =>
+            new Promise(resolve => {
+              answer = () => resolve([]);
+              waiting.add(answer);
+            }),
+          dispose: async () => void waiting.delete(answer),
+        };
+      },
     },
     plugins,
     library,
@@ -93,12 +107,12 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
     window,
     ask,
     repositoryStore,
-    /** Lets this many refreshes finish their work, once they have got that far. */
-    async release(count: number) {
-      await vi.waitFor(() => expect(waiting).toHaveLength(count));
-      disposed.mockClear();
-      for (const resolve of waiting.splice(0)) resolve();
-      await vi.waitFor(() => expect(disposed).toHaveBeenCalledTimes(count));
+    refreshing,
+    /** Lets the refresh finish its work, once it has got that far. Only one is ever under way. */
+    async release() {
+      const [answer] = await refreshing(1);
+      answer!();
+      await vi.waitFor(() => expect(waiting).not.toContain(answer));
     },
   };
 }
@@ -119,8 +133,7 @@ test('only the latest read of each reader is brought up to date', async () => {
   await ask({ type: 'settings:get', requestId: 'first' });
   await ask({ type: 'settings:get', requestId: 'second' });
   await ask({ type: 'settings:get', requestId: 'desktop-chat-models:a:1' });
-  // The chat's read starts no MCP server.
-  await release(2);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toHaveLength(2));
   expect(window.refreshed.sort()).toEqual(['desktop-chat-models:a:1', 'second']);
 });
@@ -131,12 +144,42 @@ test('a save drops the refreshes under way, and the Settings screen of the same 
   await ask({ type: 'settings:get', requestId: 'screen' });
   await ask({ type: 'settings:get', requestId: 'desktop-chat-models:a:1' });
   await ask({ type: 'settings:saveGlobal', settings });
-  await release(2);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
   await ask({ type: 'settings:saveProject', settings, workspaceRoot: project });
   await ask({ type: 'settings:get', requestId: 'next' });
-  await release(1);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'next']));
+});
+
+test.each<Record<string, unknown>>([
+  { type: 'settings:get' },
+  { type: 'settings:saveGlobal', settings: { general: { textSize: 'small' } } },
+  { type: 'settings:createScopedItem', kind: 'rules', scope: 'user', name: 'Short', content: 'Be short.' },
+])('the MCP servers of a refresh end once it is overtaken: $type', async message => {
+  const { ask, refreshing, release, window } = await openHost();
+  await ask({ type: 'settings:get', requestId: 'screen' });
+  const [overtaken] = await refreshing(1);
+  await ask(message);
+  expect(await refreshing(1)).not.toContain(overtaken);
+  await release();
+  await vi.waitFor(() => expect(window.refreshed).toHaveLength(1));
+});
+
+test('once it is known how the MCP servers are doing, only a change to them starts them again', async () => {
+  const { ask, release, refreshing, window } = await openHost();
+  const save = (settings: object) => ask({ type: 'settings:saveGlobal', settings });
+  await ask({ type: 'settings:get', requestId: 'screen' });
+  await release();
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
+  await save({ general: { textSize: 'small' } });
+  await vi.waitFor(() => expect(window.sent.at(-1).type).toBe('settings:remoteRefresh'));
+  expect(window.sent.at(-1).data).not.toHaveProperty('mcpStatus');
+  await refreshing(0);
+  await save({ mcp: { serverEnabled: { own: false } } });
+  await save({ general: { textSize: 'large' } });
+  await release();
+  await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'screen']));
 });
 
 test('what the Settings screen waits for comes although something is changed meanwhile', async () => {
@@ -144,12 +187,12 @@ test('what the Settings screen waits for comes although something is changed mea
   const rule = { kind: 'rules', scope: 'user', name: 'Short', content: 'Be short.' };
   await ask({ type: 'settings:get', requestId: 'screen', workspaceRoot: project });
   expect(await ask({ type: 'settings:createScopedItem', ...rule })).toMatchObject({ ok: true });
-  await release(2);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
   // Nothing is waited for any more.
   await ask({ type: 'settings:createScopedItem', ...rule, name: 'Polite' });
   await ask({ type: 'settings:get', requestId: 'next', workspaceRoot: project });
-  await release(1);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'next']));
 });
 
@@ -159,7 +202,7 @@ test('an MCP server that never answers does not hold back what is known of the a
   await vi.waitFor(() => expect(window.sent.at(-1)).toMatchObject({ type: 'settings:remoteRefresh' }));
   expect(window.sent.at(-1).data).toMatchObject({ authProfile: { signedIn: false }, plans: [] });
   expect(window.refreshed).toEqual([]);
-  await release(1);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
 });
 
@@ -180,7 +223,7 @@ test('whoever is signed in stays so while the service does not say who that is',
   const unknown = { authProfile: { signedIn: true } };
   expect(await ask({ type: 'settings:getAuthProfile' })).toMatchObject({ data: unknown });
   expect(await ask({ type: 'settings:get', requestId: 'screen' })).toMatchObject({ data: unknown });
-  await release(1);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
   expect(window.sent.at(-1).data).toMatchObject(unknown);
 });
@@ -188,11 +231,10 @@ test('whoever is signed in stays so while the service does not say who that is',
 test('a gateway is disconnected without waiting for others, who are heard afterwards', async () => {
   const { ask, window, release } = await openHost();
   await ask({ type: 'settings:get', requestId: 'screen' });
-  await release(1);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
   expect(await ask({ type: 'settings:gatewayDisconnect', gatewayId: 'cedar' })).toMatchObject({ ok: true });
-  // The answer has left this one behind, and the screen has asked for the other.
-  await release(2);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'screen']));
 });
 
@@ -221,7 +263,7 @@ test('accounts that cannot be read keep nobody from the other settings', async (
   const gateways = [{ id: 'codex', label: 'Codex' }];
   vi.spyOn(BackendClient.prototype, 'getBootstrap').mockResolvedValue({ gateways } as never);
   await ask({ type: 'settings:get', requestId: 'screen' });
-  await release(1);
+  await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
   expect(window.sent.at(-1).data.gatewayStatuses).toEqual([{ gatewayId: 'codex', connected: false }]);
   expect(warn).toHaveBeenCalledOnce();
@@ -243,8 +285,7 @@ test('a refresh that began during a sign-out does not bring the old account back
   await ask({ type: 'settings:get', requestId: 'meanwhile' });
   finish();
   expect(await signingOut).toMatchObject({ ok: true, data: { authProfile: { signedIn: false } } });
-  // It and the one that takes its place.
-  await release(2);
+  await release();
   // One that may come, and would come after both.
   const later = 'desktop-chat-models:a:1';
   await ask({ type: 'settings:get', requestId: later });

@@ -122,6 +122,8 @@ interface AwaitedRefresh {
   window: PushTarget;
   reader: SettingsReader;
   requestedRoot: unknown;
+  /** How they are doing has been told before and is as it was, so none is started for it. */
+  skipsMcpStatus: boolean;
 }
 
 /** The Settings screen's latest read. */
@@ -161,6 +163,8 @@ export class DesktopSettingsHost {
   readonly #readRevisions = { settings: 0, 'chat-models': 0 };
   #settingsReader: SettingsReader | undefined;
   #awaitedRefresh: AwaitedRefresh | undefined;
+  /** Fires when the Settings screen's refresh under way is overtaken. No other one starts MCP servers. */
+  #refreshOvertaken = new AbortController();
   #mcpSignIn: AbortController | undefined;
 
   constructor(needs: SettingsHostNeeds) {
@@ -195,6 +199,12 @@ export class DesktopSettingsHost {
   /** Drops the refreshes under way; for changes that don't come through `handle`. */
   invalidateRemoteRefresh(): void {
     this.#mutationRevision += 1;
+    this.#overtakeRefresh();
+  }
+
+  #overtakeRefresh() {
+    this.#refreshOvertaken.abort();
+    this.#refreshOvertaken = new AbortController();
   }
 
   /** Shows the settings as they are by now, whoever has changed them. */
@@ -368,11 +378,17 @@ export class DesktopSettingsHost {
     'settings:gatewayDisconnect': async request => {
       await this.#needs.gatewayAuthManager.logout(readGatewayId(request.message));
       const workspaceRoot = await this.#rootOf(request.message);
-      // The page would take a long wait for a failure.
-      return withTimeout(this.#loadPayload(workspaceRoot), DISCONNECTED_PATIENCE_MS, () => {
-        request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
-        return this.#loadPayload(workspaceRoot, { cacheOnly: true });
-      });
+      const answered = new AbortController();
+      const payload = this.#loadPayload(workspaceRoot, { unwanted: answered.signal });
+      try {
+        // The page would take a long wait for a failure.
+        return await withTimeout(payload, DISCONNECTED_PATIENCE_MS, () => {
+          request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
+          return this.#loadPayload(workspaceRoot, { cacheOnly: true });
+        });
+      } finally {
+        answered.abort();
+      }
     },
     'settings:gatewaySignInCancel': ({ message }) => ({
       cancelled: this.#codexSignIns.cancel(trimmedText(message.gatewayId)),
@@ -426,6 +442,7 @@ export class DesktopSettingsHost {
       const { workspaceRoot: requestedRoot } = message;
       const workspaceKey = workspaceKeyOf(requestedRoot);
       this.#settingsReader = { window, requestId, requestedRoot, revision, workspaceKey };
+      this.#overtakeRefresh();
     }
     const read = async () => this.#loadPayload(await this.#rootOf(message), { cacheOnly: true });
     let payload = await read();
@@ -441,11 +458,12 @@ export class DesktopSettingsHost {
   async #saveGlobal(request: Request) {
     const { message } = request;
     const globalSettings = await saveGlobalSettings(message.settings);
-    this.#needs.onSettingsChosen(normalizePartial(message.settings));
+    const chosen = normalizePartial(message.settings);
+    this.#needs.onSettingsChosen(chosen);
     const workspaceRoot = await this.#rootOf(message);
     const projectSettings = await readProjectSettings(workspaceRoot);
     const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
-    request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
+    request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot, !chosen.mcp);
     return { workspaceRoot, globalSettings, effectiveSettings };
   }
 
@@ -455,7 +473,8 @@ export class DesktopSettingsHost {
     if (!workspaceRoot) throw new Error('Project settings require an open workspace.');
     const projectSettings = await saveProjectSettings(workspaceRoot, message.settings);
     const effectiveSettings = await getEffectiveSettings(workspaceRoot);
-    request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
+    const leavesMcp = !normalizePartial(message.settings).mcp;
+    request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot, leavesMcp);
     return { workspaceRoot, projectSettings, effectiveSettings };
   }
 
@@ -463,17 +482,19 @@ export class DesktopSettingsHost {
   async #refreshSettingsReader(
     { window, message, reader, stamp }: Pick<Request, 'window' | 'message' | 'reader' | 'stamp'>,
     workspaceRoot: string | undefined,
+    leavesMcp = false,
   ) {
     if (reader?.workspaceKey !== workspaceKeyOf(message.workspaceRoot)) await this.#resumeAwaitedRefresh();
-    else await this.#backgroundRefresh(window, stamp, reader.requestId, workspaceRoot);
+    else await this.#backgroundRefresh(window, stamp, reader.requestId, workspaceRoot, leavesMcp);
   }
 
   /** A change drops the refresh under way, which then begins anew; the Settings screen would wait for ever. */
   async #resumeAwaitedRefresh() {
     const awaited = this.#awaitedRefresh;
     if (!awaited || awaited.reader !== this.#settingsReader) return;
-    const { window, reader, requestedRoot } = awaited;
-    await this.#backgroundRefresh(window, this.#stampFor(reader), reader.requestId, requestedRoot);
+    const { window, reader, requestedRoot, skipsMcpStatus } = awaited;
+    const stamp = this.#stampFor(reader);
+    await this.#backgroundRefresh(window, stamp, reader.requestId, requestedRoot, skipsMcpStatus);
   }
 
   /** Tells the page how things stand outside this machine, unless that has been overtaken. Never fails. */
@@ -482,11 +503,17 @@ export class DesktopSettingsHost {
     stamp: RefreshStamp,
     requestId: string | undefined,
     requestedRoot: unknown,
+    leavesMcp = false,
   ) {
     const reader = this.#settingsReader;
     const isForSettings = stamp.reader?.consumer === 'settings' && stamp.reader.revision === reader?.revision;
-    const awaited = isForSettings ? { window, reader: reader!, requestedRoot } : undefined;
-    if (awaited) this.#awaitedRefresh = awaited;
+    const skipsMcpStatus = leavesMcp && this.#awaitedRefresh?.skipsMcpStatus !== false;
+    const awaited = isForSettings ? { window, reader: reader!, requestedRoot, skipsMcpStatus } : undefined;
+    if (awaited) {
+      this.#awaitedRefresh = awaited;
+      this.#overtakeRefresh();
+    }
+    const { signal: unwanted } = this.#refreshOvertaken;
     const isUnwanted = () =>
       window.destroyed ||
       this.#isRefreshStale(stamp) ||
@@ -505,12 +532,14 @@ export class DesktopSettingsHost {
     try {
       const payload = await this.#loadPayload(await this.#workspaces.getWorkspaceRoot(requestedRoot), {
         // The chat reads its models whenever the user goes to another project.
-        skipsMcpStatus: stamp.reader?.consumer === 'chat-models',
+        skipsMcpStatus: skipsMcpStatus || stamp.reader?.consumer === 'chat-models',
+        unwanted,
         onKnown: known =>
           (patience = setTimeout(() => void tell(remotePartOf(known)).catch(warn), MCP_PATIENCE_MS)),
       });
       clearTimeout(patience);
-      if ((await tell(remotePartOf(payload))) && awaited) this.#awaitedRefresh = undefined;
+      const news = remotePartOf(skipsMcpStatus ? withoutMcp(payload) : payload);
+      if ((await tell(news)) && awaited) this.#awaitedRefresh = undefined;
     } catch (error) {
       clearTimeout(patience);
       warn(error);
@@ -586,7 +615,7 @@ export class DesktopSettingsHost {
       const stamp = this.#stampFor(reader);
       try {
         const workspaceRoot = await this.#rootOf(message);
-        await this.#refreshSettingsReader({ window, message, reader, stamp }, workspaceRoot);
+        await this.#refreshSettingsReader({ window, message, reader, stamp }, workspaceRoot, true);
       } catch (error) {
         console.warn('[Desktop Settings] Refresh after Codex sign-in failed:', error);
       }
@@ -648,6 +677,16 @@ function remotePartOf<Payload extends SettingsRemoteRefresh['data'] & Partial<Se
 ) {
   const { globalSettings, projectSettings, effectiveSettings, dashboardUrl, shellProblem, ...data } = payload;
   return data;
+}
+
+function withoutMcp({
+  mcpStatus,
+  mcpServers,
+  projectMcpServers,
+  mcpProblem,
+  ...payload
+}: SettingsPayload): SettingsRemoteRefresh['data'] {
+  return payload;
 }
 
 function readGatewayId({ gatewayId }: Record<string, unknown>) {

@@ -28,6 +28,8 @@ export interface PayloadOptions {
   cacheOnly?: boolean;
   /** Nobody wants to know how the MCP servers are doing, so none is started. */
   skipsMcpStatus?: boolean;
+  /** Fires when nobody wants the payload any more; the MCP servers then end at once. */
+  unwanted?: AbortSignal;
   /** Told what is known while the MCP servers may still be starting. */
   onKnown?: (payload: PayloadWithoutMcp) => void;
 }
@@ -36,7 +38,7 @@ export interface PayloadOptions {
 export async function buildSettingsPayload(
   { authManager, gatewayAuthManager, mcp, getProjectRoot, shellProblem }: PayloadSources,
   workspaceRoot: string | undefined,
-  { cacheOnly = false, skipsMcpStatus = false, onKnown }: PayloadOptions = {},
+  { cacheOnly = false, skipsMcpStatus = false, unwanted, onKnown }: PayloadOptions = {},
 ): Promise<SettingsPayload> {
   const config = await loadConfig();
   const { backendUrl } = config;
@@ -93,6 +95,7 @@ export async function buildSettingsPayload(
       getProjectRoot,
       serverEnabled: effectiveSettings.mcp.serverEnabled,
       localOnly: cacheOnly || skipsMcpStatus,
+      unwanted,
     }).catch((error: Error) =>
       // Users write that file by hand, and a slip there must not keep them from all other settings.
       ({ status: [], mcpServers: {}, projectMcpServers: [], mcpProblem: error.message }),

@@ -268,17 +268,18 @@ function FilesByName() {
 function SettingsDialog() {
   const app = useAppStore();
   const isOpen = useApp(state => state.settingsOpen && state.appState !== null);
-  const [isMounted, setMounted] = useState(false);
-  if (isOpen && !isMounted) setMounted(true);
   const root = useApp(workspaceRoot);
+  // While they are closed they stay with their project: reading another one's settings starts all its MCP servers.
+  const [shownRoot, setShownRoot] = useState<string>();
+  if (isOpen && shownRoot !== root) setShownRoot(root);
   const theme = useApp(effectiveTheme);
   const signedIn = useApp(state => state.appState?.auth.signedIn ?? false);
   const email = useApp(state => state.appState?.auth.user?.email ?? '');
   return (
-    isMounted && (
+    shownRoot !== undefined && (
       <ExtensionSettingsModal
         open={isOpen}
-        workspaceRoot={root}
+        workspaceRoot={shownRoot}
         theme={theme}
         signedIn={signedIn}
         email={email}

@@ -1,9 +1,10 @@
-import { mkdir, realpath, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
 import { parseNamedLine } from '../../protocol/responseFileLink.ts';
 import { isObject } from '../../protocol/values.ts';
 import { EXTERNAL_FILE_REFUSALS, type FilePreview } from '../../protocol/workspaceFiles.ts';
 import { isMarkdownFile } from '../library/scopedItems.ts';
+import { createFolder, SHARED_FOLDER } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
 import { contains, findRealPath } from '../storage/realPath.ts';
 import { expandHome, getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
@@ -50,8 +51,8 @@ async function makeGoneItem(request: unknown, content: string): Promise<string |
   const folders = ['commands', 'skills'].map(kind => findRealPath(join(getOrvanteelHomeDir(), kind)));
   const isOwn = (await Promise.all(folders)).some(folder => contains(folder, path));
   if (!isOwn || !isMarkdownFile(path) || (await realPathOrNothing(path))) return undefined;
-  await mkdir(dirname(path), { recursive: true });
-  return (await createFile(path, content)) ? path : undefined;
+  await createFolder(dirname(path), SHARED_FOLDER);
+  return (await createFile(path, content, { flush: true })) ? path : undefined;
 }
 
 /**

@@ -5,7 +5,13 @@ import { promisify } from 'node:util';
 import { compareNames } from '../../protocol/nameOrder.ts';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
-import { isMissingFileError, removeDirectoryIfEmpty } from '../storage/atomicWrites.ts';
+import {
+  createFolder,
+  isMissingFileError,
+  removeDirectoryIfEmpty,
+  SHARED_FOLDER,
+  syncFolder,
+} from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
 import { identityOf, isSameFile, type FileIdentity } from '../storage/fileIdentity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
@@ -109,8 +115,9 @@ export async function updateScopedItem(input: ItemInput & { path: string }): Pro
       present && saysTheSame(input, presentText)
         ? switchItemText(presentText, enabled)
         : buildItemMarkdown({ ...input, enabled, content }, presentText);
-    await mkdir(dirname(path), { recursive: true });
+    await createFolder(dirname(path), SHARED_FOLDER);
     await overwriteFile(path, text);
+    if (!present) await syncFolder(dirname(path));
     return requireItem(path, input, 'Failed to read updated item.');
   });
 }
@@ -305,12 +312,12 @@ export function decode(bytes: Buffer): string {
 }
 
 async function createKindFolder(folder: string, scope: LibraryScope) {
-  await mkdir(folder, { recursive: true, ...(scope === 'user' && { mode: 0o700 }) });
+  await createFolder(folder, scope === 'user' ? undefined : SHARED_FOLDER);
 }
 
 async function createMarkdownFile(pathWithoutExtension: string, text: string): Promise<string | null> {
   const path = `${pathWithoutExtension}.md`;
-  return (await createFile(path, text)) ? path : null;
+  return (await createFile(path, text, { flush: true })) ? path : null;
 }
 
 async function createSkill(folder: string, text: string): Promise<string | null> {
@@ -322,7 +329,9 @@ async function createSkill(folder: string, text: string): Promise<string | null>
   }
   const path = join(folder, SKILL_FILE_NAMES[0]!);
   try {
-    if (!(await createFile(path, text))) throw new Error(`Cannot create ${path}: somebody else just did.`);
+    await syncFolder(dirname(folder));
+    const isCreated = await createFile(path, text, { flush: true });
+    if (!isCreated) throw new Error(`Cannot create ${path}: somebody else just did.`);
   } catch (error) {
     await removeDirectoryIfEmpty(folder);
     throw error;

@@ -6,6 +6,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 const LINES_PER_WRITE = 256;
 /** Only the user may read and write it. */
 const PRIVATE = 0o600;
+/** The mode of a folder in a project: as the user's other programs make it. */
+export const SHARED_FOLDER = 0o777;
 
 /** Replaces a file as a whole: after a failure or a crash it is the old one or the new one. */
 export async function writeFileAtomically(
@@ -49,9 +51,9 @@ export async function writeJsonLinesAtomically(path: string, values: Iterable<un
   });
 }
 
-/** Creates a folder that only the user may enter, with its parents. */
-export async function createFolder(path: string): Promise<void> {
-  const firstCreated = await mkdir(path, { recursive: true, mode: 0o700 });
+/** Creates a folder, with its parents, that only the user may enter unless another mode is given. */
+export async function createFolder(path: string, mode = 0o700): Promise<void> {
+  const firstCreated = await mkdir(path, { recursive: true, mode });
   if (firstCreated === undefined) return;
   // Each new folder is an entry of the one above it.
   for (let created = path; created.length >= firstCreated.length; created = dirname(created)) {

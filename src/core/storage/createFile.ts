@@ -1,7 +1,19 @@
 import { open, rm } from 'node:fs/promises';
+import { dirname } from 'node:path';
+import { syncFolder } from './atomicWrites.ts';
+
+interface CreateOptions {
+  mode?: number;
+  /** For what users have typed: its kept copy goes as soon as it is saved, and no power failure may cost them both. */
+  flush?: boolean;
+}
 
 /** Writes a new file. Answers false, and changes nothing, when the name is taken. */
-export async function createFile(path: string, data: string | Uint8Array, mode?: number): Promise<boolean> {
+export async function createFile(
+  path: string,
+  data: string | Uint8Array,
+  { mode, flush = false }: CreateOptions = {},
+): Promise<boolean> {
   const file = await open(path, 'wx', mode).catch(error => {
     if (error.code === 'EEXIST') return null;
     throw error;
@@ -9,6 +21,10 @@ export async function createFile(path: string, data: string | Uint8Array, mode?:
   if (!file) return false;
   try {
     await file.writeFile(data);
+    if (flush) {
+      await file.sync();
+      await syncFolder(dirname(path));
+    }
   } catch (error) {
     await rm(path, { force: true }).catch(() => {});
     throw error;

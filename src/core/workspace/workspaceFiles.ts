@@ -1,9 +1,9 @@
 import { isUtf8 } from 'node:buffer';
-import { mkdir, open, readdir, readFile, realpath, stat } from 'node:fs/promises';
+import { open, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, join, relative, resolve } from 'node:path';
 import { compareNames } from '../../protocol/nameOrder.ts';
 import { OVERTAKEN_FILE, type FilePreview, type WorkspaceEntry } from '../../protocol/workspaceFiles.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { createFolder, isMissingFileError, SHARED_FOLDER } from '../storage/atomicWrites.ts';
 import { createFile } from '../storage/createFile.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteRealFile } from '../storage/overwriteFile.ts';
@@ -180,8 +180,8 @@ async function createMissing(workspaceRoot: string, relativePath: string, conten
     !(await readdir(workspaceRoot)).length
   )
     throw new Error('The drive of this project is gone. Connect it again to save the file.');
-  await mkdir(dirname(path), { recursive: true });
-  return createFile(path, content);
+  await createFolder(dirname(path), SHARED_FOLDER);
+  return createFile(path, content, { flush: true });
 }
 
 /** Takes the real path of any file. */

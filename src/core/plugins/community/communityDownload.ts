@@ -41,7 +41,7 @@ export async function downloadCommunityPlugin(
       if (total > MAX_PACKAGE_BYTES) throw new CommunityPluginError('This plugin is too large.');
       const file = join(target, path);
       await mkdir(dirname(file), { recursive: true });
-      if (!(await createFile(file, data, mode === '100755' ? 0o755 : 0o644))) {
+      if (!(await createFile(file, data, { mode: mode === '100755' ? 0o755 : 0o644 }))) {
         throw new Error(`Cannot write ${file}: there is a file of this name.`);
       }
     }

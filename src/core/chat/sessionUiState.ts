@@ -34,9 +34,7 @@ export async function saveSessionUiState(
       });
     }
     if (patch.archived) {
-      remote.disable(sessionId);
-      state.shellNotifications.get(sessionId)?.cancel();
-      state.awaitingSignIn.delete(sessionId);
+      letRest(host, sessionId);
       await cleanupUnusedManagedWorktree(host, saved);
     } else if (patch.archived === false) {
       // The conversation can be read without it; the next message tells the user.
@@ -48,6 +46,13 @@ export async function saveSessionUiState(
   });
   // A turn that begins now makes its own changes meanwhile, and all go to the disk together.
   await written;
+}
+
+/** For a conversation that is out of sight: nothing begins in it by itself any more. */
+export function letRest({ remote, state }: Pick<ChatHost, 'remote' | 'state'>, sessionId: string): void {
+  remote.disable(sessionId);
+  state.shellNotifications.get(sessionId)?.cancel();
+  state.awaitingSignIn.delete(sessionId);
 }
 
 function withKeptRows(patch: SessionUiStatePatch, { count, of }: KeptRows, stored: unknown) {

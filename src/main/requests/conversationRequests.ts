@@ -4,7 +4,7 @@ import { trimmedText } from '../../protocol/values.ts';
 import { createSession, createWorktreeSession, forkSession } from '../../core/chat/newSessions.ts';
 import { deleteSession } from '../../core/chat/sessionDeletion.ts';
 import { summarizeSession } from '../../core/chat/summarizeSession.ts';
-import { saveSessionUiState } from '../../core/chat/sessionUiState.ts';
+import { letRest, saveSessionUiState } from '../../core/chat/sessionUiState.ts';
 import { requireSession } from '../../core/chat/sessionWrites.ts';
 import type { Dialogs } from '../../platform/platform.ts';
 import type { MainWindow } from '../mainWindow.ts';
@@ -21,22 +21,18 @@ export function answerConversationRequests(
   dialogs: Dialogs,
   mainWindow: MainWindow,
 ) {
-  /** Side chats included, which the sidebar doesn't show as running. */
-  const refuseWhileRunning = async (repositoryId: string) => {
-    if (!chat.state.hasAnyRun) return;
-    const removed = (await repositories.list()).repositories.find(({ id }) => id === repositoryId);
-    const conversations = removed ? await sessions.listSessionSummaries(removed.workspaceRoot) : [];
-    if (conversations.some(({ id }) => chat.state.hasRun(id))) {
-      throw new Error('The agent still works in this project. Stop it before you remove the project.');
-    }
-  };
-
   requests.answer({
     'desktop:remove-repository': async repositoryId => {
       const id = trimmedText(repositoryId);
       if (!id) throw new Error('Repository ID is required.');
-      await refuseWhileRunning(id);
+      const removed = (await repositories.list()).repositories.find(repository => repository.id === id);
+      const conversations = removed ? await sessions.listSessionSummaries(removed.workspaceRoot) : [];
+      // Side chats included, which the sidebar doesn't show as running.
+      if (conversations.some(conversation => chat.state.hasRun(conversation.id))) {
+        throw new Error('The agent still works in this project. Stop it before you remove the project.');
+      }
       await repositories.remove(id);
+      for (const conversation of conversations) letRest(chat, conversation.id);
       return { ok: true };
     },
     'desktop:load-session': async (

@@ -208,7 +208,11 @@ export class MessageQueue {
     const { signedIn, user } = appState.auth;
     const wasSignedOut = this.#wasSignedOut;
     this.#wasSignedOut = !signedIn;
-    if (!signedIn) return;
+    if (!signedIn) {
+      // Whoever signs in next hasn't asked for that one.
+      this.#app.set({ queueSendNowPendingId: '' });
+      return;
+    }
     const { storage } = this.#app.window;
     const last = storage.getItem(LAST_ACCOUNT);
     // The service may not tell, or not yet, who has signed in.

@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { openPage, settled, userMessage } from '../../../testing/pageStore.ts';
+import type { TranscriptRow } from '../rows/types.ts';
 import { selectedRepository } from './selectors.ts';
 
 beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] }));
@@ -18,12 +19,14 @@ test.each(['after a while', 'as the window closes'])(
     await settled();
     await vi.advanceTimersByTimeAsync(30_000);
     expect(app.get().errorText).toBe('The disk is full.');
+    const chat: TranscriptRow[] = [{ type: 'notice', id: 'n', text: 'From behind' }];
+    await expect(app.saver.saveUiState({ sessionId: 'a', patch: { chat } })).rejects.toThrow();
 
     desktop.requests.saveSessionUiState = save;
     if (when === 'after a while') await vi.advanceTimersByTimeAsync(60_000);
     else window.tell.pageHide!();
     await settled();
-    expect(desktop.sessions.get('a')?.composerDraftText).toBe('long thoughts');
+    expect(desktop.sessions.get('a')).toMatchObject({ composerDraftText: 'long thoughts', chat });
     if (when === 'after a while') expect(app.get().errorText).toBe('');
     const count = desktop.calls.length;
     await vi.advanceTimersByTimeAsync(300_000);

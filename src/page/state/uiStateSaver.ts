@@ -30,8 +30,11 @@ const WEB_PAGES_DELAY = 10_000;
 const FIRST_RETRY_DELAY = 5000;
 const LONGEST_RETRY_DELAY = 60_000;
 
-/** What the user has written and nobody else knows. */
-const WRITTEN_FIELDS = fieldsOwnedBy('writing', 'sending');
+/** What nobody else knows: what the user has written, and the rows, which alone hold the words of a stopped reply. */
+const KEPT_UNTIL_STORED = [
+  ...fieldsOwnedBy('writing', 'sending'),
+  ...(['chat', 'hasSummary', 'empty'] as const),
+];
 
 interface Page extends PageState {
   readonly events: { interruptedRows(id: string): TranscriptRow[] | null };
@@ -44,7 +47,7 @@ interface Page extends PageState {
 export class UiStateSaver {
   readonly #app: Page;
   readonly #stops: Off[];
-  /** What the user has written, by conversation, until it is stored. */
+  /** By conversation. */
   readonly #unstored = new Map<string, SessionUiStatePatch>();
   #retryTimer: ReturnType<typeof setTimeout> | undefined;
   #retryDelay = FIRST_RETRY_DELAY;
@@ -93,10 +96,10 @@ export class UiStateSaver {
 
   readonly saveUiState = (save: UiStateSave): Promise<void> => {
     if (this.#deleted.has(save.sessionId)) return Promise.resolve();
-    const written = WRITTEN_FIELDS.filter(name => name in save.patch).map(name => [name, save.patch[name]]);
-    if (written.length > 0) {
+    const kept = KEPT_UNTIL_STORED.filter(name => name in save.patch).map(name => [name, save.patch[name]]);
+    if (kept.length > 0) {
       const { sessionId } = save;
-      this.#unstored.set(sessionId, { ...this.#unstored.get(sessionId), ...Object.fromEntries(written) });
+      this.#unstored.set(sessionId, { ...this.#unstored.get(sessionId), ...Object.fromEntries(kept) });
     }
     // The main process keeps the order; waiting for answers would part what it could store together.
     const saved = this.#send(save);

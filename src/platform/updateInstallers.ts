@@ -61,6 +61,13 @@ function macInstaller(executable: string): UpdateInstaller {
     },
     async install(file, { relaunch }) {
       const current = runningBundle();
+      // Also if nothing comes of the update. This process has to be gone first, or the system would only bring it to the front.
+      if (relaunch) {
+        const script =
+          'while /bin/kill -0 "$1" 2>/dev/null; do /bin/sleep 0.2; done; exec /usr/bin/open -n "$2"';
+        const args = ['-c', script, 'sh', String(process.pid), current];
+        spawn('/bin/sh', args, { detached: true, stdio: 'ignore' }).unref();
+      }
       // Beside the application, so that taking its place is one step.
       const folder = await mkdtemp(join(dirname(current), '.update-'));
       try {
@@ -76,13 +83,6 @@ function macInstaller(executable: string): UpdateInstaller {
         }
       } finally {
         await rm(folder, { recursive: true, force: true });
-      }
-      // This process has to be gone first, or the system would only bring it to the front.
-      if (relaunch) {
-        const script =
-          'while /bin/kill -0 "$1" 2>/dev/null; do /bin/sleep 0.2; done; exec /usr/bin/open -n "$2"';
-        const args = ['-c', script, 'sh', String(process.pid), current];
-        spawn('/bin/sh', args, { detached: true, stdio: 'ignore' }).unref();
       }
     },
   };

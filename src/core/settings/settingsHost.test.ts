@@ -233,7 +233,10 @@ test('a gateway is disconnected without waiting for others, who are heard afterw
   await ask({ type: 'settings:get', requestId: 'screen' });
   await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
-  expect(await ask({ type: 'settings:gatewayDisconnect', gatewayId: 'cedar' })).toMatchObject({ ok: true });
+  const disconnecting = ask({ type: 'settings:gatewayDisconnect', gatewayId: 'cedar' });
+  // What the user changes meanwhile must not cost the screen the news.
+  await ask({ type: 'settings:saveGlobal', settings: { general: { textSize: 'small' } } });
+  expect(await disconnecting).toMatchObject({ ok: true });
   await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'screen']));
 });

@@ -383,7 +383,11 @@ export class DesktopSettingsHost {
       try {
         // The page would take a long wait for a failure.
         return await withTimeout(payload, DISCONNECTED_PATIENCE_MS, () => {
-          request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
+          request.afterwards = () => {
+            // Something may have been changed since the request arrived, and its refresh didn't know of this answer.
+            const stamp = this.#stampFor(request.reader);
+            return this.#refreshSettingsReader({ ...request, stamp }, workspaceRoot);
+          };
           return this.#loadPayload(workspaceRoot, { cacheOnly: true });
         });
       } finally {

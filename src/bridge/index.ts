@@ -164,16 +164,21 @@ expose('orvanteelWindow', {
 
 const textByKey = new Map(keptTexts);
 const changedKeys = new Set<string>();
+/** They go along with the next change: a full disk may have room again by then. */
+const refusedKeys = new Set<string>();
 let isLeaving = false;
 let pause: ReturnType<typeof setTimeout> | undefined;
 const sendTexts = () => {
   pause = undefined;
+  if (changedKeys.size > 0 || isLeaving) {
+    for (const key of refusedKeys) changedKeys.add(key);
+    refusedKeys.clear();
+  }
   if (changedKeys.size === 0) return;
   for (const key of changedKeys) {
     invoke('desktop:keep-text', { key, text: textByKey.get(key) ?? null }).catch(error => {
       console.warn(`[Desktop] Could not keep ${key}:`, error);
-      // Goes along with the next change: the disk may have room again by then.
-      changedKeys.add(key);
+      refusedKeys.add(key);
     });
   }
   changedKeys.clear();

@@ -138,7 +138,7 @@ export class MainWindow {
 function bridgeWith(keptTexts: [key: string, text: string][], bridge: string): string[] {
   const data = JSON.stringify(keptTexts);
   if (data.length <= LONGEST_SCRIPT) return [`const keptTexts = ${data};\n${bridge}`];
-  const scripts = ['globalThis.keptParts = []'];
+  const scripts = ['void (globalThis.keptParts = [])'];
   for (let at = 0; at < data.length; at += LONGEST_SCRIPT)
     scripts.push(`keptParts.push(${JSON.stringify(data.slice(at, at + LONGEST_SCRIPT))})`);
   const join = `const keptTexts = JSON.parse(keptParts.join(''));\ndelete globalThis.keptParts;`;

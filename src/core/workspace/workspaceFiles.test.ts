@@ -163,9 +163,10 @@ test('nothing is saved below a drive that has gone', async () => {
     return path === root ? Object.assign(found, { dev: found.dev + 1 }) : found;
   }) as typeof stat);
   onTestFinished(() => void mocked.mockRestore());
-  await expect(writeWorkspaceFile(root, 'a.txt', 'mine', 'begun')).rejects.toThrow(
-    'The drive of this project',
-  );
+  for (let save = 0; save < 2; save++) {
+    await expect(writeWorkspaceFile(root, 'a.txt', 'mine', 'begun')).rejects.toThrow('The drive of this');
+    await expect(readWorkspaceFile(root, 'a.txt')).rejects.toThrow('ENOENT');
+  }
   expect(await readdir(root)).toEqual([]);
 });
 

@@ -96,8 +96,9 @@ export async function readWorkspaceFile(
   options?: { isEdited?: boolean },
 ): Promise<FilePreview> {
   const target = resolveWorkspacePath(workspaceRoot, await existingSpelling(workspaceRoot, relativePath));
+  const preview = await readFilePreview(target, toPosix(relative(resolve(workspaceRoot), target)), options);
   diskByWorkspace.set(workspaceRoot, (await stat(workspaceRoot)).dev);
-  return readFilePreview(target, toPosix(relative(resolve(workspaceRoot), target)), options);
+  return preview;
 }
 
 /** Letters such as "é" can be stored in two ways. A link may have the one, and the disk the other. */

@@ -26,7 +26,13 @@ export function answerConversationRequests(
       const id = trimmedText(repositoryId);
       if (!id) throw new Error('Repository ID is required.');
       const removed = (await repositories.list()).repositories.find(repository => repository.id === id);
-      const conversations = removed ? await sessions.listSessionSummaries(removed.workspaceRoot) : [];
+      const conversations = removed
+        ? await sessions.listSessionSummaries(removed.workspaceRoot).catch(error => {
+            if (chat.state.hasAnyRun) throw error;
+            console.warn('[Desktop] Removing a project whose conversations could not be listed:', error);
+            return [];
+          })
+        : [];
       // Side chats included, which the sidebar doesn't show as running.
       if (conversations.some(conversation => chat.state.hasRun(conversation.id))) {
         throw new Error('The agent still works in this project. Stop it before you remove the project.');

@@ -31,10 +31,7 @@ const FIRST_RETRY_DELAY = 5000;
 const LONGEST_RETRY_DELAY = 60_000;
 
 /** What nobody else knows: what the user has written, and the rows, which alone hold the words of a stopped reply. */
-const KEPT_UNTIL_STORED = [
-  ...fieldsOwnedBy('writing', 'sending'),
-  ...(['chat', 'hasSummary', 'empty'] as const),
-];
+const KEPT_UNTIL_STORED = [...fieldsOwnedBy('writing', 'sending'), 'chat' as const];
 
 interface Page extends PageState {
   readonly events: { interruptedRows(id: string): TranscriptRow[] | null };
@@ -51,6 +48,7 @@ export class UiStateSaver {
   readonly #unstored = new Map<string, SessionUiStatePatch>();
   #retryTimer: ReturnType<typeof setTimeout> | undefined;
   #retryDelay = FIRST_RETRY_DELAY;
+  #failures = 0;
   /** What the window says of the last failure. */
   #toldFailure = '';
   /** For each conversation with saves under way, what settles after the last of them. */
@@ -266,6 +264,7 @@ export class UiStateSaver {
       });
       this.#forgetStored(save);
     } catch (error) {
+      this.#failures++;
       this.#retryTimer ??= setTimeout(this.#retry, this.#retryDelay);
       // Whatever it was, it goes out again with the next save.
       if (this.#held.sessionId === sessionId) {
@@ -309,13 +308,15 @@ export class UiStateSaver {
 
   readonly #retry = async () => {
     this.#retryDelay = Math.min(this.#retryDelay * 2, LONGEST_RETRY_DELAY);
+    const failuresBefore = this.#failures;
     this.#queueChanges();
     const saves = this.#unstoredSaves();
     const pending = this.#takePending();
     if (pending) saves.push(pending);
-    const results = await Promise.allSettled(saves.map(this.saveUiState));
+    await Promise.allSettled(saves.map(this.saveUiState));
     this.#retryTimer = undefined;
-    if (results.some(({ status }) => status === 'rejected')) {
+    // Those of other saves meanwhile count, too.
+    if (this.#failures > failuresBefore) {
       this.#retryTimer = setTimeout(this.#retry, this.#retryDelay);
       return;
     }

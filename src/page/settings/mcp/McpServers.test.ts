@@ -59,6 +59,19 @@ test('a sign-in tells how things are when it ends, whatever was asked meanwhile'
   expect(shown()).toEqual(['docs,new', 1]);
 });
 
+test('a server that was switched since the question is shown as it is now, the others as they answer', async () => {
+  const { servers, screen, answers } = await createServers();
+  void servers.refresh();
+  servers.setEnabled('docs', false);
+  const disabled = { name: 'docs', status: 'disabled' };
+  screen.set({ mcpStatus: [disabled] });
+  await answers[0]!('docs', 'new');
+  expect(screen.get().mcpStatus).toEqual([{ name: 'new' }, disabled]);
+  void servers.refresh();
+  await answers[1]!('docs');
+  expect(screen.get().mcpStatus).toEqual([{ name: 'docs' }]);
+});
+
 test('answers about another project are dropped, also after coming back', async () => {
   const { servers, screen, answers, shown } = await createServers();
   void servers.refresh();

@@ -1,5 +1,6 @@
 import type {
   McpServerConfig,
+  McpServerStatus,
   ProjectMcpServer,
   SettingsRequests,
 } from '../../../protocol/settingsRequests.ts';
@@ -17,6 +18,8 @@ export class McpServers {
   #shown = 0;
   /** What was asked up to this one is about another project. */
   #askedElsewhere = 0;
+  /** By server, the latest question when the user switched it on or off. */
+  readonly #askedBeforeSwitch = new Map<string, number>();
 
   constructor(screen: SettingsScreen) {
     this.#screen = screen;
@@ -35,11 +38,13 @@ export class McpServers {
     if (this.#screen.get().draft.mcp.serverEnabled[name] === false) this.setEnabled(name, true);
   };
 
-  readonly setEnabled = (name: string, enabled: boolean) =>
+  readonly setEnabled = (name: string, enabled: boolean) => {
+    this.#askedBeforeSwitch.set(name, this.#asked);
     this.#screen.edit(
       draft => ({ ...draft, mcp: { serverEnabled: { ...draft.mcp.serverEnabled, [name]: enabled } } }),
       { atOnce: true },
     );
+  };
 
   /** Lets a server of the project's own start, or ends it; then the next conversation asks again. */
   readonly approve = async ({ id, name }: ProjectMcpServer, approved: boolean) => {
@@ -74,7 +79,8 @@ export class McpServers {
     const question = ++this.#asked;
     const answer = await this.#screen.request('settings:mcpSignIn', { name, url });
     // Asked long ago, it tells how things are now; only the servers were read before the user went to the browser.
-    if ('status' in answer && question > this.#askedElsewhere) this.#screen.set({ mcpStatus: answer.status });
+    if ('status' in answer && question > this.#askedElsewhere)
+      this.#screen.set({ mcpStatus: this.#upToDate(question, answer.status) });
   };
 
   readonly cancelSignIn = () => this.#screen.request('settings:mcpSignInCancel', {});
@@ -95,6 +101,13 @@ export class McpServers {
     const { status, ...servers } = await this.#screen.request(type, payload);
     if (question <= this.#askedElsewhere || question < this.#shown) return;
     this.#shown = question;
-    this.#screen.set({ ...servers, mcpStatus: status, mcpProblem: '' });
+    this.#screen.set({ ...servers, mcpStatus: this.#upToDate(question, status), mcpProblem: '' });
+  }
+
+  /** A server that was switched since the question keeps what is shown of it; saving the switch brings its news. */
+  #upToDate(question: number, status: McpServerStatus[]) {
+    const isOutdated = ({ name }: McpServerStatus) => question <= (this.#askedBeforeSwitch.get(name) ?? 0);
+    const kept = this.#screen.get().mcpStatus.filter(isOutdated);
+    return [...status.filter(each => !isOutdated(each)), ...kept];
   }
 }

@@ -99,7 +99,10 @@ export interface SettingsRemoteRefresh {
   type: 'settings:remoteRefresh';
   /** Of the read that it brings up to date. */
   requestId?: string;
-  /** There is nothing about the MCP servers where they are as told before, or still starting; then another one follows. */
+  /**
+   * How the MCP servers are doing is missing where that is as told before. While they are starting there is nothing about
+   * them, and another refresh follows.
+   */
   data: Omit<RemoteSettings, 'mcpStatus' | 'mcpServers' | 'projectMcpServers'> & Partial<RemoteSettings>;
 }
 

@@ -167,16 +167,22 @@ test.each<Record<string, unknown>>([
 });
 
 test('once it is known how the MCP servers are doing, only a change to them starts them again', async () => {
-  const { ask, release, refreshing, window } = await openHost();
+  const { home, ask, release, refreshing, window } = await openHost();
   const save = (settings: object) => ask({ type: 'settings:saveGlobal', settings });
   await ask({ type: 'settings:get', requestId: 'screen' });
   await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
+  const edited = { byHand: { command: 'node' } };
+  await writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: edited }));
   await save({ general: { textSize: 'small' } });
   await vi.waitFor(() => expect(window.sent.at(-1).type).toBe('settings:remoteRefresh'));
+  expect(window.sent.at(-1).data).toMatchObject({ mcpServers: edited });
   expect(window.sent.at(-1).data).not.toHaveProperty('mcpStatus');
   await refreshing(0);
-  await save({ mcp: { serverEnabled: { own: false } } });
+  const switching = save({ mcp: { serverEnabled: { own: false } } });
+  // Refused at once, it is answered before the save.
+  await ask({ type: 'settings:gatewayConnect' });
+  await switching;
   await save({ general: { textSize: 'large' } });
   await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'screen']));

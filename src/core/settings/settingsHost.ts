@@ -140,9 +140,6 @@ interface Request {
   message: Record<string, unknown>;
   requestId?: string;
   window: PushTarget;
-  /** As they were when the request arrived. */
-  reader?: SettingsReader;
-  stamp: RefreshStamp;
   /** Runs once the request is answered; nobody waits for it. */
   afterwards?: () => Promise<void>;
 }
@@ -186,8 +183,6 @@ export class DesktopSettingsHost {
       message: fields,
       requestId: typeof fields.requestId === 'string' ? fields.requestId : undefined,
       window,
-      reader: this.#settingsReader,
-      stamp: this.#stampFor(this.#settingsReader),
     };
     const response = await this.#respond(request);
     window.send('desktop:host-message', response);
@@ -383,11 +378,7 @@ export class DesktopSettingsHost {
       try {
         // The page would take a long wait for a failure.
         return await withTimeout(payload, DISCONNECTED_PATIENCE_MS, () => {
-          request.afterwards = () => {
-            // Something may have been changed since the request arrived, and its refresh didn't know of this answer.
-            const stamp = this.#stampFor(request.reader);
-            return this.#refreshSettingsReader({ ...request, stamp }, workspaceRoot);
-          };
+          request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
           return this.#loadPayload(workspaceRoot, { cacheOnly: true });
         });
       } finally {
@@ -484,12 +475,21 @@ export class DesktopSettingsHost {
 
   /** The change has dropped the refresh that the Settings screen was waiting for, so it gets another. */
   async #refreshSettingsReader(
-    { window, message, reader, stamp }: Pick<Request, 'window' | 'message' | 'reader' | 'stamp'>,
+    { window, message }: Request,
     workspaceRoot: string | undefined,
     leavesMcp = false,
   ) {
+    // As it is by now: the refresh of what was changed or read since the request arrived didn't know of its answer.
+    const reader = this.#settingsReader;
     if (reader?.workspaceKey !== workspaceKeyOf(message.workspaceRoot)) await this.#resumeAwaitedRefresh();
-    else await this.#backgroundRefresh(window, stamp, reader.requestId, workspaceRoot, leavesMcp);
+    else
+      await this.#backgroundRefresh(
+        window,
+        this.#stampFor(reader),
+        reader.requestId,
+        workspaceRoot,
+        leavesMcp,
+      );
   }
 
   /** A change drops the refresh under way, which then begins anew; the Settings screen would wait for ever. */
@@ -542,7 +542,8 @@ export class DesktopSettingsHost {
           (patience = setTimeout(() => void tell(remotePartOf(known)).catch(warn), MCP_PATIENCE_MS)),
       });
       clearTimeout(patience);
-      const news = remotePartOf(skipsMcpStatus ? withoutMcp(payload) : payload);
+      const news: SettingsRemoteRefresh['data'] = remotePartOf(payload);
+      if (skipsMcpStatus) delete news.mcpStatus;
       if ((await tell(news)) && awaited) this.#awaitedRefresh = undefined;
     } catch (error) {
       clearTimeout(patience);
@@ -615,11 +616,8 @@ export class DesktopSettingsHost {
     }
     request.afterwards = async () => {
       this.invalidateRemoteRefresh();
-      const reader = this.#settingsReader;
-      const stamp = this.#stampFor(reader);
       try {
-        const workspaceRoot = await this.#rootOf(message);
-        await this.#refreshSettingsReader({ window, message, reader, stamp }, workspaceRoot, true);
+        await this.#refreshSettingsReader(request, await this.#rootOf(message), true);
       } catch (error) {
         console.warn('[Desktop Settings] Refresh after Codex sign-in failed:', error);
       }
@@ -681,16 +679,6 @@ function remotePartOf<Payload extends SettingsRemoteRefresh['data'] & Partial<Se
 ) {
   const { globalSettings, projectSettings, effectiveSettings, dashboardUrl, shellProblem, ...data } = payload;
   return data;
-}
-
-function withoutMcp({
-  mcpStatus,
-  mcpServers,
-  projectMcpServers,
-  mcpProblem,
-  ...payload
-}: SettingsPayload): SettingsRemoteRefresh['data'] {
-  return payload;
 }
 
 function readGatewayId({ gatewayId }: Record<string, unknown>) {

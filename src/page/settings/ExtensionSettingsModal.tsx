@@ -7,7 +7,6 @@ import { SettingsView, type SettingsViewProps } from './SettingsView.tsx';
 import './ExtensionSettingsModal.css';
 
 interface ExtensionSettingsModalProps extends SettingsViewProps {
-  open: boolean;
   onClose: () => void;
 }
 
@@ -49,7 +48,7 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
           </IconButton>
         </header>
         <PanelErrorBoundary label="Settings" content={String(open)}>
-          <SettingsView {...view} />
+          <SettingsView open={open} {...view} />
         </PanelErrorBoundary>
       </div>
     </dialog>

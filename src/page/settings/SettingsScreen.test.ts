@@ -39,6 +39,7 @@ async function openSettings() {
   };
   const screen = new SettingsScreen({ settings, window, set() {} } as any, '/one');
   screen.start();
+  screen.showWorkspace('/one');
   await asked[0]!.answer({ workspaceRoot: '/one', effectiveSettings: stored });
   return {
     screen,
@@ -225,6 +226,17 @@ test('only the settings of the project that is shown last are taken', async () =
   refresh(asked.at(-1)!.id, '/two', 'Elsewhere');
   // The servers were still starting.
   expect(screen.get()).toMatchObject({ account: { name: 'Robin' }, mcpStatus, error: null });
+
+  // Opened again, they are read anew; how the servers are doing is told only later.
+  screen.showWorkspace('/three');
+  const again = {
+    workspaceRoot: '/three',
+    effectiveSettings: stored,
+    mcpServers: { notes: {} },
+    mcpStatus: [],
+  };
+  await asked.at(-1)!.answer(again);
+  expect(screen.get()).toMatchObject({ mcpServers: { notes: {} }, mcpStatus });
   await vi.advanceTimersByTimeAsync(1000);
   expect(sent()).toEqual([]);
 });

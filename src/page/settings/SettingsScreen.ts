@@ -141,14 +141,13 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     this.#ownModels = document.models;
   }
 
-  /** Reads the settings and keeps them up to date until it is told to stop. */
+  /** Keeps the settings up to date until it is told to stop. */
   start(): Off {
     const stops = [
       this.#page.window.onMessage(message => this.#onMessage(message)),
       // Whoever changes a setting and quits at once wants it changed.
       this.#page.window.onPageHide(() => this.#saveNow()),
     ];
-    void this.load();
     return () => {
       for (const stop of stops) stop();
       clearTimeout(this.#waitingSave);
@@ -161,8 +160,12 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     payload: SettingsRequests[Type]['input'],
   ): Promise<SettingsAnswer<Type>> => this.#ask(type, payload).answer;
 
+  /** Whenever the settings are opened, too: accounts and servers may have changed elsewhere since. */
   showWorkspace(workspaceRoot: string) {
-    if (workspaceRoot === this.get().workspaceRoot) return;
+    if (workspaceRoot === this.get().workspaceRoot) {
+      void this.load({ keepsContent: true });
+      return;
+    }
     this.#workspaceNumber++;
     this.#hasUnsaved = false;
     clearTimeout(this.#waitingSave);
@@ -226,7 +229,9 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     try {
       const payload = await answer;
       if (id !== this.#latestRead) return;
-      takeAnswer(payload);
+      // How these are doing isn't known yet; until it is told, what was known holds.
+      const { gatewayStatuses, mcpStatus } = this.get();
+      takeAnswer(isStale(this.get()) ? payload : { ...payload, gatewayStatuses, mcpStatus });
       clearError();
     } catch (error) {
       if (id !== this.#latestRead) return;
@@ -282,10 +287,10 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     }
     if (type === 'settings:remoteRefresh' && requestId === this.#latestRead && isObject(data)) {
       if (workspaceRoot && !isPayloadForWorkspace(data, workspaceRoot)) return;
-      // It comes without the MCP servers while some of them are still starting.
       const { mcpStatus, mcpServers, projectMcpServers, mcpProblem } = this.get();
-      const known = 'mcpServers' in data ? {} : { mcpStatus, mcpServers, projectMcpServers, mcpProblem };
-      this.set(normalizeLists({ ...known, ...data }));
+      // It comes without the MCP servers while some of them are still starting.
+      const known = 'mcpServers' in data ? {} : { mcpServers, projectMcpServers, mcpProblem };
+      this.set(normalizeLists({ mcpStatus, ...known, ...data }));
     }
     if (type === 'settings:changed' && requestId === this.#latestRead && !isStale(this.get())) {
       const change = data as SettingsChange['data'];

@@ -13,6 +13,7 @@ import { settingsTabs, type SettingsTabProps } from './settingsTabs.tsx';
 import './SettingsView.css';
 
 export interface SettingsViewProps {
+  open: boolean;
   /** The project whose settings apply; empty without one. */
   workspaceRoot: string;
   theme: ChatTheme;
@@ -22,12 +23,14 @@ export interface SettingsViewProps {
 }
 
 /** The list of tabs with who is signed in, and the chosen tab beside it. */
-export function SettingsView({ workspaceRoot, theme, signedIn, email }: SettingsViewProps) {
+export function SettingsView({ open, workspaceRoot, theme, signedIn, email }: SettingsViewProps) {
   const app = useAppStore();
   const [screen] = useState(() => new SettingsScreen(app, workspaceRoot));
   const [openedAt] = useState(() => performance.now());
   useEffect(() => screen.start(), [screen]);
-  useEffect(() => screen.showWorkspace(workspaceRoot), [screen, workspaceRoot]);
+  useEffect(() => {
+    if (open) screen.showWorkspace(workspaceRoot);
+  }, [screen, open, workspaceRoot]);
   useEffect(() => screen.showAccount(signedIn, email), [screen, signedIn, email]);
   useEffect(() => {
     const { dataset } = document.documentElement;

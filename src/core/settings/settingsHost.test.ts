@@ -179,13 +179,16 @@ test('once it is known how the MCP servers are doing, only a change to them star
   expect(window.sent.at(-1).data).toMatchObject({ mcpServers: edited });
   expect(window.sent.at(-1).data).not.toHaveProperty('mcpStatus');
   await refreshing(0);
-  const switching = save({ mcp: { serverEnabled: { own: false } } });
-  // Refused at once, it is answered before the save.
-  await ask({ type: 'settings:gatewayConnect' });
-  await switching;
+  await save({ mcp: { serverEnabled: { own: false } } });
   await save({ general: { textSize: 'large' } });
   await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen', 'screen']));
+  const switching = save({ mcp: { serverEnabled: { own: true } } });
+  // Refused at once, it is answered before the save.
+  await ask({ type: 'settings:gatewayConnect' });
+  await switching;
+  await release();
+  await vi.waitFor(() => expect(window.refreshed).toHaveLength(3));
 });
 
 test('what the Settings screen waits for comes although something is changed meanwhile', async () => {

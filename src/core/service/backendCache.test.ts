@@ -8,6 +8,7 @@ import {
   getBootstrapInTime,
   getBootstrapWithCache,
   getPlansWithCache,
+  outdateBackendCache,
 } from './backendCache.ts';
 
 const url = 'http://service';
@@ -43,6 +44,17 @@ test('a document is read again after five minutes, and stays when the service gi
   expect(await read('http://other', { cacheOnly: true })).toBeNull();
   vi.advanceTimersByTime(300_001);
   expect(await read(url, { allowExpiredOnFailure: false })).toBeNull();
+});
+
+test('what may have changed is asked for once more, and stands until the service answers', async () => {
+  const answers = [{ user: { planName: 'Free' } }, null, { user: { planName: 'Pro' } }];
+  const client = { getAuthProfile: vi.fn(async () => answers.shift() ?? null) };
+  const plan = async (options = {}) => (await getAuthProfileWithCache(client, url, options))?.user?.planName;
+  expect(await plan()).toBe('Free');
+  outdateBackendCache('authProfile');
+  expect(await plan({ cacheOnly: true })).toBe('Free');
+  expect([await plan(), await plan(), await plan()]).toEqual(['Free', 'Pro', 'Pro']);
+  expect(client.getAuthProfile).toHaveBeenCalledTimes(3);
 });
 
 test('what cannot be stored is remembered', async () => {

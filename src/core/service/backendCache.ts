@@ -35,6 +35,8 @@ let unstored: { path: string; cache: BackendCacheFile } | undefined;
 const pendingReads = new Map<string, Promise<unknown>>();
 /** Raised when the entry is cleared: what was asked for before belongs to an account that may be gone. */
 const cacheGenerations = new Map<BackendCacheKey, number>();
+/** To be asked for anew, however young; what is stored stands in until the service has answered. */
+const outdated = new Set<BackendCacheKey>();
 
 export async function getBootstrapWithCache(
   client: Pick<BackendClient, 'getBootstrap'>,
@@ -71,6 +73,11 @@ export function getPlansWithCache(
   options?: CachedReadOptions,
 ) {
   return getWithCache('plans', backendUrl, () => client.getPlans(), options);
+}
+
+/** Something may have changed at the service: the next read asks it. */
+export function outdateBackendCache(key: BackendCacheKey): void {
+  outdated.add(key);
 }
 
 /** Forgets the documents; loads of them that are still under way answer null and store nothing. Never fails: what they
@@ -136,6 +143,7 @@ async function loadAndStore<T extends object>(
   });
   // The service has answered: a full disk costs only the next start its head start.
   await stored.catch(error => console.warn('[Desktop] Failed to write backend cache:', error));
+  outdated.delete(key);
   return isCurrent() ? data : null;
 }
 
@@ -147,7 +155,7 @@ async function readCachedValue<T>(
   const entry = (await readCache())[key] as Partial<BackendCacheEntry> | null | undefined;
   if (entry?.backendUrl !== normalizeBaseUrl(backendUrl) || !isObject(entry.data)) return null;
   // An entry from the future was stored before the clock was put back; nobody knows how old it is.
-  const isFresh = Math.abs(Date.now() - Number(entry.fetchedAt)) <= CACHE_TTL_MS;
+  const isFresh = !outdated.has(key) && Math.abs(Date.now() - Number(entry.fetchedAt)) <= CACHE_TTL_MS;
   return isFresh || allowExpired ? (entry.data as T) : null;
 }
 

@@ -18,7 +18,7 @@ import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import { listManualSkills } from '../library/manualSkills.ts';
 import type { PushTarget } from '../pushTarget.ts';
-import { clearBackendCache } from '../service/backendCache.ts';
+import { clearBackendCache, outdateBackendCache } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import { getLoginBootstrap } from '../service/backendState.ts';
 import { filterModelsBySettings, resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
@@ -438,6 +438,8 @@ export class DesktopSettingsHost {
       const workspaceKey = workspaceKeyOf(requestedRoot);
       this.#settingsReader = { window, requestId, requestedRoot, revision, workspaceKey };
       this.#overtakeRefresh();
+      // The user may come from the browser, where a plan was bought.
+      outdateBackendCache('authProfile');
     }
     const read = async () => this.#loadPayload(await this.#rootOf(message), { cacheOnly: true });
     let payload = await read();

@@ -73,7 +73,7 @@ test('a slip in mcp.json is told, and costs none of the other settings', async (
   await rm(path);
 });
 
-test('closed settings start no server when the user goes to another project; opened ones ask anew', async () => {
+test('closed settings start no server when the user goes to another project', async () => {
   const { app, says } = await openMcpServers();
   const starts = join(await folderForTest(), 'starts');
   const script = `require('fs').appendFileSync(${JSON.stringify(starts)}, 'x')`;
@@ -89,13 +89,6 @@ test('closed settings start no server when the user goes to another project; ope
   expect(await readFile(starts, 'utf8')).toBe(before);
   await app.press('Control+,');
   await expect.poll(() => readFile(starts, 'utf8')).toBe(`${before}x`);
-  await app.fill('textbox', 'Name', 'half typed');
-  await says(/Status: error/);
-  await app.click('button', 'Close');
-  await app.press('Control+,');
-  await expect.poll(() => readFile(starts, 'utf8')).toBe(`${before}xx`);
-  expect(await app.findAll('textbox')).toContainEqual(expect.objectContaining({ value: 'half typed' }));
-  await app.fill('textbox', 'Name', '');
 });
 
 test("a project's own server can be allowed and taken back, and the user's own choice of servers holds there", async () => {

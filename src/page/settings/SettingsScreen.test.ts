@@ -227,8 +227,8 @@ test('only the settings of the project that is shown last are taken', async () =
   // The servers were still starting.
   expect(screen.get()).toMatchObject({ account: { name: 'Robin' }, mcpStatus, error: null });
 
-  // Opened again, they are read anew; how the servers are doing is told only later.
-  screen.showWorkspace('/three');
+  // For another account they are read anew; how the servers are doing is told only later.
+  void screen.load({ keepsContent: true });
   const again = {
     workspaceRoot: '/three',
     effectiveSettings: stored,

@@ -160,10 +160,10 @@ export class SettingsScreen extends Store<SettingsScreenState> {
     payload: SettingsRequests[Type]['input'],
   ): Promise<SettingsAnswer<Type>> => this.#ask(type, payload).answer;
 
-  /** Whenever the settings are opened, too: accounts and servers may have changed elsewhere since. */
   showWorkspace(workspaceRoot: string) {
     if (workspaceRoot === this.get().workspaceRoot) {
-      void this.load({ keepsContent: true });
+      // Each reading starts the MCP servers, which takes more than a look at the settings is worth.
+      if (!this.#latestRead) void this.load();
       return;
     }
     this.#workspaceNumber++;

@@ -81,6 +81,8 @@ export class McpServers {
     // Asked long ago, it tells how things are now; only the servers were read before the user went to the browser.
     if ('status' in answer && question > this.#askedElsewhere)
       this.#screen.set({ mcpStatus: this.#upToDate(question, answer.status) });
+    // What is shown of a server that was switched meanwhile doesn't know of the sign-in.
+    if (question <= (this.#askedBeforeSwitch.get(name) ?? 0)) void this.refresh();
   };
 
   readonly cancelSignIn = () => this.#screen.request('settings:mcpSignInCancel', {});

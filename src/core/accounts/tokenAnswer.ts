@@ -1,4 +1,4 @@
-import { isObject } from '../../protocol/values.ts';
+import { isObject, parseJsonObject } from '../../protocol/values.ts';
 import { looksLikeHtml } from '../service/backendErrors.ts';
 import { readFailure, readJson, type Answer } from '../service/requests.ts';
 
@@ -26,12 +26,12 @@ export async function readTokenAnswer<Tokens>(
   const { ok, status } = response;
   if (!ok) {
     const text = await readFailure(response).catch(() => '');
-    const failure = parseFailure(text);
-    const reason = reasonOf(failure);
+    const failure = parseJsonObject(text);
+    const reason = reasonOf(failure?.error);
     const message = `${purpose} failed (HTTP ${status}${reason && `, ${reason}`}). Please try again.`;
     const isRefusal =
       ([400, 401].includes(status) && !looksLikeHtml(text)) ||
-      (furtherRefusals.includes(status) && isObject(failure));
+      (furtherRefusals.includes(status) && failure !== undefined);
     throw isRefusal && !ABOUT_OTHERS.has(reason) ? new TokenRefusalError(message) : new Error(message);
   }
   const answer = (await readJson(response).catch(error => {
@@ -44,17 +44,8 @@ export async function readTokenAnswer<Tokens>(
   throw answer ? new TokenRefusalError(message) : new Error(message);
 }
 
-function parseFailure(text: string): unknown {
-  try {
-    return JSON.parse(text);
-  } catch {
-    return undefined;
-  }
-}
-
 /** Nothing else of the answer is for the user's eyes: some servers repeat what they were sent, with its secrets. */
-function reasonOf(failure: unknown): string {
-  const { error } = Object(failure);
+function reasonOf(error: unknown): string {
   const code: unknown = isObject(error) ? error.code : error;
   return typeof code === 'string' && /^[a-z_]{1,40}$/.test(code) ? code : '';
 }

@@ -12,7 +12,7 @@ const TRIALS_AT_ONCE = 8;
 const LOSSLESS = /^(git-lfs|"git-crypt"|git-crypt) /;
 
 /** The names of their filters, for those of the paths that have one. */
-export async function filtersOf(root: string, gitPaths: string[]): Promise<Map<string, string>> {
+async function filtersOf(root: string, gitPaths: string[]): Promise<Map<string, string>> {
   const input = listOfPaths(gitPaths);
   const attributes = await runGit(root, ['check-attr', '-z', '--stdin', 'filter'], 'look', { input });
   throwIfFailed(attributes, FAILURE);

@@ -520,7 +520,7 @@ export class PluginAwareMcpManager extends CliMcpManager {
 }
 
 /** For requests to one of Google's servers, with this sign-in. */
-export function pluginGoogleFetch(url: string, credential: string): typeof fetch {
+function pluginGoogleFetch(url: string, credential: string): typeof fetch {
   return googleFetch(url, credential, next => publishGrant('google', next));
 }
 

@@ -82,7 +82,7 @@ export class McpServers {
     if ('status' in answer && question > this.#askedElsewhere)
       this.#screen.set({ mcpStatus: this.#upToDate(question, answer.status) });
     // What is shown of a server that was switched meanwhile doesn't know of the sign-in.
-    if (question <= (this.#askedBeforeSwitch.get(name) ?? 0)) void this.refresh();
+    if (this.#isSwitchedSince(question, name)) void this.refresh();
   };
 
   readonly cancelSignIn = () => this.#screen.request('settings:mcpSignInCancel', {});
@@ -108,8 +108,12 @@ export class McpServers {
 
   /** A server that was switched since the question keeps what is shown of it; saving the switch brings its news. */
   #upToDate(question: number, status: McpServerStatus[]) {
-    const isOutdated = ({ name }: McpServerStatus) => question <= (this.#askedBeforeSwitch.get(name) ?? 0);
+    const isOutdated = ({ name }: McpServerStatus) => this.#isSwitchedSince(question, name);
     const kept = this.#screen.get().mcpStatus.filter(isOutdated);
     return [...status.filter(each => !isOutdated(each)), ...kept];
+  }
+
+  #isSwitchedSince(question: number, name: string) {
+    return question <= (this.#askedBeforeSwitch.get(name) ?? 0);
   }
 }

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import type { PageDialog } from '../../../protocol/guestPage.ts';
 import { Button } from '../../kit/Button.tsx';
 import { TextField } from '../../kit/TextField.tsx';
+import { isGuest } from './usePageFocus.ts';
 import './BrowserDialog.css';
 
 interface BrowserDialogProps {
@@ -17,7 +18,7 @@ export function BrowserDialog({ dialog, onAnswer }: BrowserDialogProps) {
   const formRef = useRef<HTMLFormElement>(null);
   useLayoutEffect(() => {
     // Whoever writes elsewhere goes on there.
-    if (document.activeElement?.localName !== 'orvanteel-guest') return;
+    if (!isGuest(document.activeElement)) return;
     formRef.current!.querySelector<HTMLElement>('input, [type=submit]')!.focus();
   }, [dialog]);
   const host = URL.canParse(url) ? new URL(url).host : '';

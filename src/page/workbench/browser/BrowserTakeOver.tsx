@@ -3,6 +3,7 @@ import { Hand } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { takeOverTooltip, useBrowserAutomation, type BrowserAutomation } from './useBrowserAutomation.ts';
+import { isGuest } from './usePageFocus.ts';
 import './BrowserTakeOver.css';
 
 /** Beside the tabs, whichever of them is shown, while the agent uses the browser or the user has stopped it. */
@@ -28,7 +29,7 @@ export function BrowserTakeOverButton({ sessionId }: { sessionId: string }) {
 export function BrowserTakeOverLayer({ automation }: { automation: BrowserAutomation }) {
   const layerRef = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (document.activeElement?.localName === 'orvanteel-guest') layerRef.current!.focus();
+    if (isGuest(document.activeElement)) layerRef.current!.focus();
   }, []);
   useEffect(() => {
     const layer = layerRef.current!;

@@ -25,4 +25,5 @@ export function usePageFocus(
   }, [panelRef, active, isPopUp]);
 }
 
-const isGuest = (element: Element | null) => element?.localName === 'orvanteel-guest';
+/** Whether the keyboard is in a web page when this element has it. */
+export const isGuest = (element: Element | null) => element?.localName === 'orvanteel-guest';

@@ -1,9 +1,8 @@
-import { lazy, Suspense, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
+import { lazy, Suspense, useRef, useState, type ReactNode } from 'react';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import type { ResponseFileLink } from '../../../protocol/responseFileLink.ts';
 import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
 import { classifyContextTarget, type ContextTarget } from '../../kit/contextTarget.ts';
-import { hasGoneOn } from '../../kit/lastInput.ts';
 import { PanelNote } from '../../kit/PanelNote.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { TextContextMenu } from '../../kit/TextContextMenu.tsx';
@@ -11,6 +10,7 @@ import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { isMarkdownPath } from '../../state/workbenchTabs.ts';
 import type { EditorLocation } from './FileEditor.ts';
 import { ImagePreview, type PreviewedImage } from './ImagePreview.tsx';
+import { useAskedFocus } from './useAskedFocus.ts';
 import './FilePreviewPane.css';
 
 // Both bring much code, of which the window needs nothing to start.
@@ -129,9 +129,7 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
 function Unwritable(props: { name: string; location?: EditorLocation; children: ReactNode }) {
   const { name, location, children } = props;
   const ref = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    if (location && !hasGoneOn(location.askedAt)) ref.current!.focus({ preventScroll: true });
-  }, [location]);
+  useAskedFocus(ref, location);
   return (
     <div ref={ref} className="file-preview-unwritable" role="group" aria-label={name} tabIndex={-1}>
       {children}

@@ -13,10 +13,10 @@ import { fileHref } from '../../chat/cards/FileLink.tsx';
 import { CodeBlock } from '../../chat/code/CodeBlock.tsx';
 import { codeBlockOf, Markdown } from '../../chat/markdown/Markdown.tsx';
 import { MissingPicture, PictureFolder, TextPicture } from '../../chat/markdown/TextPicture.tsx';
-import { hasGoneOn } from '../../kit/lastInput.ts';
 import { isWebAddress, openExternal } from '../../kit/openExternal.ts';
 import { pathFromDocument } from '../../state/workspacePaths.ts';
 import type { EditorLocation } from './FileEditor.ts';
+import { useAskedFocus } from './useAskedFocus.ts';
 import './MarkdownPreview.css';
 
 interface MarkdownPreviewProps {
@@ -44,9 +44,7 @@ export function MarkdownPreview(props: MarkdownPreviewProps) {
   useLayoutEffect(() => {
     scroller.current!.scrollTop = scrollTops.get(placeKey) ?? 0;
   }, [placeKey]);
-  useLayoutEffect(() => {
-    if (location && !hasGoneOn(location.askedAt)) scroller.current!.focus({ preventScroll: true });
-  }, [location]);
+  useAskedFocus(scroller, location);
   return (
     <div
       ref={scroller}

@@ -301,6 +301,21 @@ test('in a file Enter stays a new line, Tab takes a suggestion, and what is sear
     .toBe(String.raw`\n`);
 });
 
+test('Tab leaves a file’s text behind Escape, also where text was selected', async () => {
+  const { app, panel } = await openPanel({ 'a.txt': 'ebb' });
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  const isInText = () => app.evaluate(() => document.activeElement!.matches('.cm-content'));
+  for (const select of ['End', 'Control+a']) {
+    await panel.click('textbox', 'a.txt');
+    for (const key of [select, 'Escape']) await app.press(key);
+    // As long as anybody may need for the next key.
+    await sleep(2500);
+    await app.press('Tab');
+    await expect.poll(isInText).toBe(false);
+  }
+  expect((await panel.waitFor('textbox', 'a.txt')).value).toBe('ebb');
+});
+
 test('a file is saved from everywhere in its tab, and after a click on Save writing goes on in it', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': '' });
   const onDisk = () => readFile(join(folder, 'a.txt'), 'utf8');

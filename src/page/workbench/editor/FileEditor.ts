@@ -221,17 +221,10 @@ export class FileEditor {
 
 /** Tab leaves the text after Escape, however long whoever pressed that takes for the next key. */
 const escapeFirst: Extension = [
-  Prec.lowest(
-    keymap.of([
-      {
-        key: 'Escape',
-        run: view => {
-          // The editor allows two seconds, right after this.
-          queueMicrotask(() => view.setTabFocusMode(Infinity));
-          return false;
-        },
-      },
-    ]),
+  Prec.lowest(keymap.of([{ key: 'Escape', run: letTabLeave }])),
+  // Where text is selected, the editor takes the key to end that.
+  Prec.high(
+    keymap.of([{ key: 'Escape', run: view => !view.state.selection.main.empty && letTabLeave(view) }]),
   ),
   // Whoever comes back, or has pressed the mouse since, indents again.
   EditorView.domEventObservers({
@@ -239,6 +232,12 @@ const escapeFirst: Extension = [
     mousedown: (_event, view) => view.setTabFocusMode(-1),
   }),
 ];
+
+function letTabLeave(view: EditorView) {
+  // The editor allows two seconds, right after this.
+  queueMicrotask(() => view.setTabFocusMode(Infinity));
+  return false;
+}
 
 /** A new line after a long one is shown from its beginning, and not only from right before the caret. */
 const beginningInView = EditorView.scrollHandler.of((view, { head }) => {

@@ -33,31 +33,40 @@ export function SidebarDialog({ dialog, projectName, callbacks, onClose }: Sideb
     }
   };
 
-  if (dialog.kind === 'rename') {
-    return (
-      <RenameDialog
-        title={conversationDisplayTitle(dialog.session)}
-        pending={pending}
-        onCancel={onClose}
-        onConfirm={title => void confirm(() => callbacks.onRenameSession(dialog, title))}
-      />
-    );
+  const asking = { danger: true, pending, onCancel: onClose };
+  switch (dialog.kind) {
+    case 'rename':
+      return (
+        <RenameDialog
+          title={conversationDisplayTitle(dialog.session)}
+          pending={pending}
+          onCancel={onClose}
+          onConfirm={title => void confirm(() => callbacks.onRenameSession(dialog, title))}
+        />
+      );
+    case 'delete':
+      return (
+        <ConfirmDialog
+          {...asking}
+          title="Delete conversation?"
+          description={`“${conversationDisplayTitle(dialog.session)}” and its saved history will be permanently deleted.`}
+          confirmLabel="Delete"
+          onConfirm={() => void confirm(() => callbacks.onDeleteSession(dialog))}
+        />
+      );
+    case 'remove-repository':
+      return (
+        <ConfirmDialog
+          {...asking}
+          title="Remove repository?"
+          description={`“${projectName}” will be removed from the sidebar. Project files and conversations remain on disk.`}
+          confirmLabel="Remove"
+          onConfirm={() => void confirm(() => callbacks.onRemoveRepository(dialog.repository))}
+        />
+      );
+    default:
+      return dialog satisfies never;
   }
-  const question =
-    dialog.kind === 'delete'
-      ? {
-          title: 'Delete conversation?',
-          description: `“${conversationDisplayTitle(dialog.session)}” and its saved history will be permanently deleted.`,
-          confirmLabel: 'Delete',
-          onConfirm: () => void confirm(() => callbacks.onDeleteSession(dialog)),
-        }
-      : {
-          title: 'Remove repository?',
-          description: `“${projectName}” will be removed from the sidebar. Project files and conversations remain on disk.`,
-          confirmLabel: 'Remove',
-          onConfirm: () => void confirm(() => callbacks.onRemoveRepository(dialog.repository)),
-        };
-  return <ConfirmDialog {...question} danger pending={pending} onCancel={onClose} />;
 }
 
 interface RenameDialogProps {

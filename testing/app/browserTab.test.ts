@@ -55,6 +55,9 @@ const shownAddress = (app: RunningApp) => app.waitFor('textbox', 'Address').then
 const isReady = (app: RunningApp) =>
   expect.poll(() => app.findAll('button', 'Reload')).not.toMatchObject([{ disabled: true }]);
 
+/** Answers before the page has gone, so that nothing else which keeps it from closing is taken for that. */
+const closeItself = (page: Surface) => page.waitUntil('setTimeout(close) > 0');
+
 /** An empty one, beside the chat of a project. */
 async function openTab() {
   const { url: backendUrl } = await serviceForTest();
@@ -168,7 +171,7 @@ test('a page that another one has opened can be closed by either, and leads back
     await opened.click('link', 'next');
     await app.waitFor('tab', /^Page \/next/);
     // As after a sign-in.
-    await opened.evaluate('close()').catch(() => {});
+    await closeItself(opened);
     await back();
   }
   // Of this one, too, no tab may be left when the next has gone: so pages find out whether they may open any.
@@ -198,7 +201,7 @@ test('the keyboard goes along to a page that another one has opened, and back', 
   await app.waitFor('tab', /^Page \/opened/);
   await expect.poll(focused).toBe(1);
   const opened = await app.guest(1);
-  await opened.evaluate('close()').catch(() => {});
+  await closeItself(opened);
   await expect.poll(() => app.findAll('tab', /^Page/)).toHaveLength(1);
   await expect.poll(focused).toBe(0);
 

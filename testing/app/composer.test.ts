@@ -2,6 +2,7 @@ import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
 import { openProject } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
@@ -197,20 +198,29 @@ test('a picture that is dropped beside the field is attached, too', async () => 
     const box = document.querySelector('.composer-gap')!.getBoundingClientRect();
     return { x: box.x + box.width / 2, y: box.y + box.height / 2 };
   });
-  const files = [join(import.meta.dirname, '../../node_modules/material-icon-theme/icons/git.svg')];
-  const data = { items: [], files, dragOperationsMask: 1 };
+  const folder = await folderForTest({
+    'tall.svg': '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 90"><path d="M0 0h9v50H0"/></svg>',
+  });
+  const data = { items: [], files: [join(folder, 'tall.svg')], dragOperationsMask: 1 };
   for (const type of ['dragEnter', 'dragOver', 'drop'])
     await app.session.send('Input.dispatchDragEvent', { type, x, y, data });
-  await app.waitFor('button', 'Preview git.png');
+  await app.waitFor('button', 'Preview tall.png');
   // Such a drawing has no size of its own.
   const isDrawn = await app.evaluate(async () => {
-    const image = document.querySelector<HTMLImageElement>('[aria-label="Preview git.png"] img')!;
+    const image = document.querySelector<HTMLImageElement>('[aria-label="Preview tall.png"] img')!;
     await image.decode();
     const context = new OffscreenCanvas(image.naturalWidth, image.naturalHeight).getContext('2d')!;
     context.drawImage(image, 0, 0);
     return context.getImageData(0, 0, image.naturalWidth, image.naturalHeight).data.some(value => value > 0);
   });
   expect(isDrawn).toBe(true);
+  // It stays within its frame, and off the message.
+  expect(
+    await app.evaluate(() => {
+      const image = document.querySelector<HTMLElement>('.image-thumb img')!;
+      return image.offsetHeight <= image.closest<HTMLElement>('.image-thumb')!.offsetHeight;
+    }),
+  ).toBe(true);
 });
 
 test('a message whose picture is not ready yet is sent, though the user has gone elsewhere', async () => {

@@ -11,8 +11,12 @@ test.each([
   ['npm test\n\tnpm run "größe 🎉"\n\nls', 'npm test\n\tnpm run "größe 🎉"\n\nls'],
   [
     'sh ./build\uFE00.sh\uFFFC 👩\u200D💻 ❤\uFE0F\u{E0100}',
-    'sh ./build[U+FE00].sh[U+FFFC] 👩[U+200D]💻 ❤[U+FE0F][U+E0100]',
+    'sh ./build[U+FE00].sh[U+FFFC] 👩\u200D💻 ❤\uFE0F[U+E0100]',
   ],
+  ['⚡\uFE0F 🤷🏽\u200D♂ 1\uFE0F\u20E3 🏴\u{E0067}\u{E0062}\u{E0073}\u{E0063}\u{E0074}\u{E007F}', null],
+  ['1\uFE0F 🔥\u200D x\uFE0F', '1[U+FE0F] 🔥[U+200D] x[U+FE0F]'],
+  ['rm می\u200Cخواهم ක\u0DCA\u200Dෂ', 'rm {می\u200Cخواهم} ක\u0DCA\u200Dෂ'],
+  ['rm a\u200Cb\u200Dc م\u200Cx', 'rm a[U+200C]b[U+200D]c {م}[U+200C]x'],
   [`npm test${'\n \t'.repeat(39)}\ntouch x`, 'npm test\n[39 blank lines]\ntouch x'],
   ['ls \u202Egpj.sh\u2066', 'ls [U+202E]gpj.sh[U+2066]'],
   [
@@ -20,8 +24,8 @@ test.each([
     'ls[U+00A0 × 3]x[U+000D][U+001B][2K[U+200B][U+3164][U+E0041]',
   ],
   ['rm אבג/דה x', 'rm {אבג}/{דה} x'],
-])('what a text would hide is seen: %j', (text, expected) => {
-  expect(shown(revealHidden(text))).toBe(expected);
+])('what a text would hide is seen, and nothing else is marked: %j', (text, expected) => {
+  expect(shown(revealHidden(text))).toBe(expected ?? text);
 });
 
 test.each([

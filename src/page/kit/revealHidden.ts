@@ -8,20 +8,30 @@ export type TextPart =
 
 /** Runs of empty lines, which push what follows out of view. */
 const BLANK_LINES = /\n(?:[ \t]*\n){2,}/;
-/**
- * Control characters, signs that turn the direction of a text, blanks of other kinds, and all that has no shape of its own,
- * also what joins and colours an emoji: two files could differ in nothing else.
- */
+/** Control characters, signs that turn the direction of a text, blanks of other kinds, and all that has no shape of its own:
+ *  two files could differ in nothing else. */
 const HIDDEN = /[^\P{C}\n\t]|[^\S \n\t]|[\p{Default_Ignorable_Code_Point}\u2800\uFFFC]/u;
 /** Letters that would draw what stands around them to their other side. */
 export const RIGHT_TO_LEFT =
   /[\u0590-\u08FF\uFB1D-\uFDFF\uFE70-\uFEFC\u{10800}-\u{10FFF}\u{1E800}-\u{1EFFF}]+/u;
+/** Unicode's own set of pictographs lacks some that keyboards write. */
+const PICTOGRAPH = String.raw`[\p{Emoji}&&\p{Extended_Pictographic}]\p{Emoji_Modifier}?\uFE0F?`;
+const EMOJI = String.raw`\p{Emoji_Keycap_Sequence}|\p{RGI_Emoji_Tag_Sequence}|${PICTOGRAPH}(?:\u200D${PICTOGRAPH})*`;
+/** Those whose words have joiners. */
+const SCRIPTS = 'Arab Syrc Mong Deva Beng Guru Gujr Orya Taml Telu Knda Mlym Sinh Mymr Khmr'.split(' ');
+const JOINED_LETTER = String.raw`[[\p{L}\p{M}]&&[${SCRIPTS.map(script => `\\p{scx=${script}}`).join('')}]]`;
+const JOINER = String.raw`[\u200C\u200D](?<=${JOINED_LETTER}.)(?=${JOINED_LETTER})`;
 /** Hidden signs that no name needs. Others are common: macOS puts a narrow blank into the names of screenshots, and words of
  *  some languages have a joiner. */
 const MISLEADING = /([\p{Cc}\p{Bidi_Control}\u00AD\u200B\u2028\u2029\u2060-\u2064\uFEFF\uFFFC])\1*/gu;
 /** The browser takes seconds for tens of thousands. */
 const MOST_PARTS = 500;
-const PARTS = new RegExp(`(${BLANK_LINES.source})|(${HIDDEN.source})\\2*|(${RIGHT_TO_LEFT.source})`, 'gu');
+/** Apart, the halves of a word would change places. */
+const RIGHT_TO_LEFT_WORD = `${RIGHT_TO_LEFT.source}(?:${JOINER}${RIGHT_TO_LEFT.source})*`;
+const PARTS = new RegExp(
+  `(${BLANK_LINES.source})|${EMOJI}|${JOINER}|(${HIDDEN.source})\\2*|(${RIGHT_TO_LEFT_WORD})`,
+  'gv',
+);
 
 /** Takes apart a text that somebody has to agree to, so that it shows all that it holds, in the order it has. */
 export function revealHidden(text: string): TextPart[] {
@@ -31,7 +41,9 @@ export function revealHidden(text: string): TextPart[] {
     if (to > end) parts.push({ kind: 'text', text: text.slice(end, to) });
   };
   for (const match of text.matchAll(PARTS)) {
-    const [found, blankLines, hidden] = match;
+    const [found, blankLines, hidden, rightToLeft] = match;
+    // An emoji, or a joiner within a word: neither is taken out of the text around it.
+    if (!blankLines && !hidden && !rightToLeft) continue;
     addText(match.index);
     if (parts.length > MOST_PARTS) return [...parts, asWritten(text.slice(match.index))];
     end = match.index + found.length;

@@ -3,6 +3,7 @@ import { Check, ChevronDown, ChevronRight, CircleX, Copy, SquareTerminal } from 
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { lineOf } from '../../kit/lineOf.ts';
+import { RevealedNames } from '../../kit/RevealedName.tsx';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
@@ -54,9 +55,15 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
     <div className="chat-card terminal-card" data-state={status}>
       <div className="chat-card-head" data-clickable={!pending || undefined} onClick={toggle}>
         <Icon of={SquareTerminal} />
-        <span className={explanation ? 'chat-card-title' : 'chat-card-title is-code'}>
-          <RevealedText text={lineOf(explanation || command)} />
-        </span>
+        {explanation ? (
+          <span className="chat-card-title">
+            <RevealedNames text={lineOf(explanation)} />
+          </span>
+        ) : (
+          <span className="chat-card-title is-code">
+            <RevealedText text={lineOf(command)} />
+          </span>
+        )}
         <StatusMark status={status} />
         <span className="chat-card-tools" onClick={event => event.stopPropagation()}>
           <IconButton

@@ -1,4 +1,4 @@
-import { appendFileSync, writeFileSync } from 'node:fs';
+import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
@@ -52,6 +52,35 @@ test('a file that was only taken out of Git has a row of its own', async () => {
   await app.click('button', 'Discard');
   await app.waitForGone('alertdialog');
   expect(sh('cat .env; git status --short')).toBe('real\n M .env\n');
+});
+
+test('deep folders leave room for names, and writing takes none from a long hint', async () => {
+  const { app, show, root, sh } = await openReview({ 'a.ts': '' });
+  sh('git switch -qc a-branch-whose-name-goes-on-and-on');
+  const folder = join(root, 'src/main/java/com/example/inventory/service/impl');
+  mkdirSync(folder, { recursive: true });
+  writeFileSync(join(folder, 'Stock.java'), '1\n');
+  await show();
+  await app.waitFor('treeitem', /Stock.java/);
+  const names = await app.evaluate(() =>
+    [...document.querySelectorAll('.change-tree-name > span:not([class])')].map(name => ({
+      left: name.getBoundingClientRect().left,
+      isCut: name.scrollWidth > name.clientWidth,
+    })),
+  );
+  expect(names).toHaveLength(9);
+  expect(names.filter(({ isCut }) => isCut)).toEqual([]);
+  const folders = names.slice(0, -1).map(({ left }) => left);
+  expect(folders).toEqual([...new Set(folders)].sort((a, b) => a - b));
+
+  const linesOfField = () =>
+    app.evaluate(() => {
+      const field = document.querySelector('.commit-message textarea')!;
+      return Math.floor(field.clientHeight / parseFloat(getComputedStyle(field).lineHeight));
+    });
+  expect(await linesOfField()).toBe(3);
+  await app.type('textbox', 'Commit message', 'Mend');
+  expect(await linesOfField()).toBe(3);
 });
 
 test('the line that is being read stays where it is while the file grows', async () => {

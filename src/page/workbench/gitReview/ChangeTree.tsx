@@ -4,7 +4,7 @@ import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { Tree, treeItem } from '../../kit/Tree.tsx';
-import { buildChangeTree, changeTreeRows, type ChangeTreeRow } from './buildChangeTree.ts';
+import { buildChangeTree, changeTreeRows, levelsOf, type ChangeTreeRow } from './buildChangeTree.ts';
 import { FileButtons, FileMarks, titleOf, type FileActions } from './ReviewFile.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';
 import './ChangeTree.css';
@@ -35,7 +35,7 @@ export const ChangeTree = memo(function ChangeTree(props: ChangeTreeProps) {
     onCloseFolders(closed);
   };
   return (
-    <div className="change-tree">
+    <div className="change-tree" style={{ '--levels': levelsOf(root) }}>
       <Tree
         label="Changed files"
         rows={rows}

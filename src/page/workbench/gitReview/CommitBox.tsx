@@ -20,6 +20,7 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
   const stagedCount = stagedEntries(snapshot?.entries ?? []).length;
   const elsewhere = snapshot?.stagedElsewhere ?? 0;
   const isCommitting = busy.has('committing');
+  const hint = `Message (${COMMIT_KEY} to commit${branch ? ` on “${branch}”` : ''})`;
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
     if (!isCommitting) return;
@@ -39,21 +40,23 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
         void review.commit();
       }}
     >
-      <textarea
-        ref={fieldRef}
-        rows={2}
-        spellCheck={false}
-        aria-label="Commit message"
-        placeholder={`Message (${COMMIT_KEY} to commit${branch ? ` on “${branch}”` : ''})`}
-        value={commitMessage}
-        disabled={isCommitting}
-        onChange={event => review.setCommitMessage(event.target.value)}
-        onKeyDown={event => {
-          if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
-          event.preventDefault();
-          void review.commit();
-        }}
-      />
+      <div className="commit-message" data-hint={hint}>
+        <textarea
+          ref={fieldRef}
+          rows={2}
+          spellCheck={false}
+          aria-label="Commit message"
+          placeholder={hint}
+          value={commitMessage}
+          disabled={isCommitting}
+          onChange={event => review.setCommitMessage(event.target.value)}
+          onKeyDown={event => {
+            if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;
+            event.preventDefault();
+            void review.commit();
+          }}
+        />
+      </div>
       <div className="commit-actions">
         <Button
           type="submit"

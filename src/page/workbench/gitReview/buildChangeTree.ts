@@ -36,6 +36,10 @@ export function buildChangeTree(files: readonly ReviewedFile[]): ChangeTreeNode 
   return root;
 }
 
+/** On so many levels it has rows once all folders are open. */
+export const levelsOf = ({ directories }: ChangeTreeNode): number =>
+  1 + directories.reduce((most, directory) => Math.max(most, levelsOf(directory)), 0);
+
 /** The rows of all folders that are open. */
 export function changeTreeRows(
   { directories, files }: ChangeTreeNode,

@@ -253,6 +253,15 @@ describe('tooltips', () => {
     expect(await title('Show sidebar')).toBe('Show sidebar');
   });
 
+  test('follow a button that does something else meanwhile', async () => {
+    await app.hover('button', 'Show overview');
+    await app.waitFor('tooltip');
+    await app.evaluate(() => {
+      document.querySelector<HTMLElement>('[aria-label="Show overview"]')!.title = 'Hide overview';
+    });
+    await expect.poll(() => app.text('tooltip')).toBe('Hide overview');
+  });
+
   test('are only shown for what cannot be read', async () => {
     await app.resize(1200, 700);
     await app.click('button', 'Show right panel');

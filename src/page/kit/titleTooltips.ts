@@ -17,6 +17,13 @@ export class TitleTooltips {
   /** The mouse still rests on it after a press. */
   #pressed: HTMLElement | null = null;
   #timer: ReturnType<typeof setTimeout> | undefined;
+  #isShown = false;
+  /** What the mouse rests on may get another title. */
+  readonly #renaming = new MutationObserver(() => {
+    if (!this.#anchor?.title.trim()) return;
+    park(this.#anchor);
+    if (this.#isShown) this.#showTitle();
+  });
   readonly #listening = new AbortController();
 
   constructor(show: (tooltip: ShownTooltip | null) => void) {
@@ -43,22 +50,30 @@ export class TitleTooltips {
     this.#hide();
     const candidate = target.closest<HTMLElement>('[title]');
     if (!candidate?.title.trim()) return;
-    this.#anchor = candidate;
-    const text = park(candidate);
-    if (titleFullyVisible(candidate, text)) return;
-    this.#timer = setTimeout(() => {
-      if (!candidate.isConnected) return this.#hide();
-      const { top, bottom, left, right } = candidate.getBoundingClientRect();
-      this.#show({ text: candidate.dataset.parkedTitle ?? text, anchor: { top, bottom, left, right } });
-    }, TOOLTIP_DELAY_MS);
+    this.#restOn(candidate);
+    if (titleFullyVisible(candidate)) return;
+    this.#timer = setTimeout(() => this.#showTitle(), TOOLTIP_DELAY_MS);
   }
 
   /** Whoever has pressed a button and leaves the mouse there must not get the browser's tooltip now. */
   #stay(target: EventTarget | null) {
     if (!this.#anchor && target instanceof Node && this.#pressed?.contains(target))
-      this.#anchor = this.#pressed;
+      this.#restOn(this.#pressed);
     this.#pressed = null;
-    if (this.#anchor?.title.trim()) park(this.#anchor);
+  }
+
+  #restOn(element: HTMLElement) {
+    this.#anchor = element;
+    park(element);
+    this.#renaming.observe(element, { attributeFilter: ['title'] });
+  }
+
+  #showTitle() {
+    const anchor = this.#anchor!;
+    if (!anchor.isConnected) return this.#hide();
+    const { top, bottom, left, right } = anchor.getBoundingClientRect();
+    this.#isShown = true;
+    this.#show({ text: anchor.dataset.parkedTitle!, anchor: { top, bottom, left, right } });
   }
 
   readonly #onPress = () => {
@@ -69,6 +84,8 @@ export class TitleTooltips {
 
   readonly #hide = () => {
     clearTimeout(this.#timer);
+    this.#renaming.disconnect();
+    this.#isShown = false;
     this.#pressed = null;
     const anchor = this.#anchor;
     if (!anchor) return;
@@ -81,16 +98,14 @@ export class TitleTooltips {
   };
 }
 
-function park(element: HTMLElement): string {
-  const text = element.title.trim();
-  element.dataset.parkedTitle = text;
+function park(element: HTMLElement) {
+  element.dataset.parkedTitle = element.title.trim();
   element.removeAttribute('title');
-  return text;
 }
 
-function titleFullyVisible(element: HTMLElement, title: string): boolean {
+function titleFullyVisible(element: HTMLElement): boolean {
   const shown = onOneLine(element.innerText);
-  if (!shown.includes(onOneLine(title))) return false;
+  if (!shown.includes(onOneLine(element.dataset.parkedTitle!))) return false;
   return [element, ...element.querySelectorAll('*')].every(
     ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth <= 1,
   );

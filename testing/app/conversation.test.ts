@@ -514,6 +514,32 @@ test('a reply is copied whole, with its structure and without the theme', async 
   expect((await copied())[1]).toContain('Go<br>&nbsp; on');
 });
 
+test('copied tasks keep their ticks, also the one whose first letter the selection begins with', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  service.turn(turn => turn.reply('- [x] Build\n- [ ] Test'));
+  await sendMessage(app, 'Go');
+  await app.waitFor('button', 'Send message');
+  const copied = async (selected: string) => {
+    await app.evaluate(selected => {
+      const [first, last] = [...document.querySelectorAll('.reply li')].map(item => item.lastChild as Text);
+      const end = selected.includes('Test') ? last! : first!;
+      getSelection()!.setBaseAndExtent(first!, first!.data.indexOf('B'), end, end.length);
+    }, selected);
+    await app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['copy'] });
+    return app.evaluate(async () => {
+      const [item] = await navigator.clipboard.read();
+      return Promise.all(['text/plain', 'text/html'].map(async type => (await item!.getType(type)).text()));
+    });
+  };
+  const [plain, html] = await copied('Build, Test');
+  expect(plain!.split(/\n+/)).toEqual(['☑ Build', '☐ Test']);
+  expect(html).toMatch(/<li>☑ Build<\/li>\s*<li>\s*☐ Test<\/li>/);
+  expect((await copied('Build'))[0]).toBe('Build');
+  expect(await app.evaluate(() => document.querySelector('.reply ul')!.textContent)).not.toContain('☑');
+});
+
 test('a very long text is copied as it was written, however it is laid out', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });

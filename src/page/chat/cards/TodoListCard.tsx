@@ -17,11 +17,11 @@ import type { TodoItem } from '../../rows/types.ts';
 import './Card.css';
 import './TodoListCard.css';
 
-const marks: Record<string, { icon: LucideIcon; name: string }> = {
+const marks: Record<string, { icon: LucideIcon; name: string; sign?: string }> = {
   pending: { icon: Circle, name: 'Pending' },
   in_progress: { icon: CircleDot, name: 'In progress' },
-  completed: { icon: CircleCheck, name: 'Completed' },
-  cancelled: { icon: CircleSlash, name: 'Cancelled' },
+  completed: { icon: CircleCheck, name: 'Completed', sign: '☑' },
+  cancelled: { icon: CircleSlash, name: 'Cancelled', sign: '☒' },
 };
 const otherMark = { icon: CircleDashed, name: 'Unknown state' };
 
@@ -46,9 +46,9 @@ export function TodoListCard({ todos = [], error }: { todos?: TodoItem[]; error?
           {todos.length === 0 && <p className="quiet">No todos provided.</p>}
           <ul className="todos">
             {todos.map(({ id, content, status = '' }, index) => {
-              const { icon, name } = marks[status] ?? otherMark;
+              const { icon, name, sign = '☐' } = marks[status] ?? otherMark;
               return (
-                <li key={`${id ?? ''} ${index}`} data-state={status}>
+                <li key={`${id ?? ''} ${index}`} data-state={status} data-sign={sign}>
                   <span role="img" aria-label={name}>
                     <Icon of={icon} />
                   </span>

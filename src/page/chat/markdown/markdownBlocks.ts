@@ -329,6 +329,7 @@ class BlockBuilder {
     if (item?.tagName === 'li' && item.children.length <= 1) {
       item.properties.className = ['task-list-item'];
       const checked = task![1] !== ' ';
+      item.properties.dataSign = checked ? '☑' : '☐';
       this.elements += TASK_ELEMENTS;
       node.children.push(element('input', { type: 'checkbox', checked, disabled: true }));
       tokens[0]!.content = tokens[0]!.content.slice(3);

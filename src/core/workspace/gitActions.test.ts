@@ -146,9 +146,10 @@ test('a sync signs in with what the user has set up, and says when there is noth
 
 test('publishes to where a plain push would go, once there is something', async () => {
   const { root, sh } = await repositoryWith({});
-  sh('git init -q --bare ../one; git init -q --bare ../two; git remote add company ../one');
   expect((await syncGitBranch(root, 'publish')).error).toBe('“main” has no commit to publish yet.');
   sh('git commit -q --allow-empty -m x');
+  expect((await syncGitBranch(root, 'publish')).error).toMatch(/^There is no remote “origin” to publish to/);
+  sh('git init -q --bare ../one; git init -q --bare ../two; git remote add company ../one');
   const upstream = async () => (await syncGitBranch(root, 'publish')).changes?.upstreamBranch;
   expect(await upstream()).toBe('company/main');
   sh('git remote add fork ../two; git config remote.pushDefault fork; git switch -qc other');

@@ -365,6 +365,11 @@ async function publish(root: string, signal?: AbortSignal): Promise<GitRunResult
   const remotes = (await runGit(root, ['remote'])).stdout.split('\n').filter(Boolean);
   const chosen = values.map(value => value.stdout.trim()).find(Boolean);
   const remote = chosen ?? (remotes.length === 1 ? remotes[0]! : 'origin');
+  if (!chosen && !remotes.includes(remote)) {
+    return refuse(
+      'There is no remote “origin” to publish to. Add it with “git remote add origin <address>” in a terminal.',
+    );
+  }
   return runGit(root, ['push', '--set-upstream', remote, ref], 'sync', { signal });
 }
 

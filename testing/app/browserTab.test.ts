@@ -58,10 +58,11 @@ const isReady = (app: RunningApp) =>
 /** Answers before the page has gone, so that nothing else which keeps it from closing is taken for that. */
 const closeItself = (page: Surface) => page.waitUntil('setTimeout(close) > 0');
 
-/** An empty one, beside the chat of a project. */
-async function openTab() {
+/** An empty one, beside the chat of a project. Where pages open many tabs, the application is started for that test
+ *  alone: it lets them open only a few in ten seconds. */
+async function openTab(start = sharedApp) {
   const { url: backendUrl } = await serviceForTest();
-  const app = await sharedApp({ backendUrl });
+  const app = await start({ backendUrl });
   await app.resize(1400, 900);
   await openProject(app, 'harbour');
   await app.click('button', 'Show right panel');
@@ -79,7 +80,7 @@ async function openGallery(conversation: string) {
 }
 
 test('a web page beside the chat: its elements and its picture go into the message', async () => {
-  const app = await openTab();
+  const app = await openTab(appForTest);
   // An address can be typed at once.
   await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Address');
   await go(app, `${address}/start`);
@@ -151,7 +152,7 @@ test('a web page beside the chat: its elements and its picture go into the messa
 });
 
 test('a page that another one has opened can be closed by either, and leads back to that one', async () => {
-  const app = await openTab();
+  const app = await openTab(appForTest);
   await go(app, `${address}/start`);
   await app.waitFor('tab', /^Page \/start/);
   const page = await app.guest();

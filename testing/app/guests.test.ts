@@ -91,6 +91,7 @@ const answer: RequestListener = (request, response) => {
   response.end(`<!doctype html><title>Page ${path}</title><link rel="icon" href="/icon">
     <script src="/script.js"></script>
     <script>
+      onmessage = ({ data }) => open(data, 'pay');
       const isReallyCancelled = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented').get;
       globalThis.keys = [];
       addEventListener('keydown', event => {
@@ -197,6 +198,12 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   await hears('refused file:///etc/passwd');
   await expect.poll(() => app.evaluate(() => guest.shadowRoot ?? guest.getUrl())).toBe('');
   expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(1);
+});
+
+test('a frame of another site opens a window with a name of its own', async () => {
+  const { app, hears } = await launchWithGuest('/frames');
+  await (await app.guest()).evaluate(`frames[0].postMessage('/paid', '*')`);
+  await hears(`window http://localhost:${site.port}/paid`);
 });
 
 test('workers and worklets run, in frames of other sites too', async () => {

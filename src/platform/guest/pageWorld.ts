@@ -100,12 +100,12 @@ function isFrame(name: string) {
     } catch {
       // Of another site, whose own name is a secret.
     }
-    // Named frames can be asked for across sites; anything else of this name is no window.
-    const frame = (frames as unknown as Record<string, unknown>)[name] as { window?: unknown } | undefined;
     try {
+      // Anything else of this name is no window.
+      const frame = (frames as unknown as Record<string, unknown>)[name] as { window?: unknown } | undefined;
       if (frame && frame.window === frame) return true;
     } catch {
-      return false;
+      // Across sites, only the names of frames can be asked for.
     }
     if (frames === frames.parent) return false;
   }

@@ -177,6 +177,15 @@ test('a page that another one has opened can be closed by either, and leads back
   }
   // Of this one, too, no tab may be left when the next has gone: so pages find out whether they may open any.
   await page.evaluate(`void open('').close()`);
+  // With its guards just there, while the tab doesn't know its page yet.
+  await page.evaluate(`new Promise(resolve => {
+    const opened = open('');
+    const looking = setInterval(() => {
+      if ('showOpenFilePicker' in opened) return;
+      clearInterval(looking);
+      resolve(opened.close());
+    });
+  })`);
   await page.evaluate(
     `void ((globalThis.opened = open('')).location = 'http://localhost:${site.port}/opened')`,
   );

@@ -41,7 +41,7 @@ export class Guests {
   readonly #birthByToken = new Map<string, { cancel(): void }>();
   readonly #openedByTarget = new Map<string, OpenedWindow>();
   /** Pages that want to open a window, by its address. */
-  readonly #openerByAddress = new Map<string, GuestPageView>();
+  readonly #openerByAddress = new Map<string, { opener: GuestPageView }>();
   /** Resolves when the last page that was stuck for good has gone. A new one would get the same process before. */
   #replacedGone: Promise<void> = Promise.resolve();
   /** What stands around the page that was made last. */
@@ -64,8 +64,8 @@ export class Guests {
     // Why a load failed comes back as an event.
     link.handle('guest:load', (token: string, url: string) => {
       const loading = page(token).load(url);
-      const opener = this.#openerByAddress.get(url);
-      if (opener) page(token).openedBy(opener);
+      const wish = this.#openerByAddress.get(url);
+      if (wish) page(token).openedBy(wish.opener);
       this.#openerByAddress.delete(url);
       loading.catch(() => {});
     });
@@ -177,8 +177,13 @@ export class Guests {
       link.post('guest:ended', token);
     });
     page.onWindowRequest(url => {
-      this.#openerByAddress.set(url, page);
-      setTimeout(() => this.#openerByAddress.delete(url), WINDOW_LIMIT).unref();
+      const wish = { opener: page };
+      this.#openerByAddress.set(url, wish);
+      const forget = () => {
+        // The same address may have been wanted once more since.
+        if (this.#openerByAddress.get(url) === wish) this.#openerByAddress.delete(url);
+      };
+      setTimeout(forget, WINDOW_LIMIT).unref();
     });
     this.#host.guestAttached.emit(page);
     return page;
@@ -308,9 +313,9 @@ export class Guests {
       unlessGone(this.#withholdKeys(targetId, opened).finally(() => openers.forEach(page => page.goOn())));
     });
     const holdOpeners = (holds: boolean) => {
-      // Nothing else is held: no kind of page has this name.
-      const options = { flatten: true, filter: [{ type: 'none' }] };
-      const params = { autoAttach: holds, waitForDebuggerOnStart: holds, ...options };
+      // Nothing else is held: no kind of page has this name. The browser takes no filter for the end of it.
+      const filter = holds ? [{ type: 'none' }] : undefined;
+      const params = { autoAttach: holds, waitForDebuggerOnStart: holds, flatten: true, filter };
       unlessGone(browser.send('Target.setAutoAttach', params));
     };
     holdOpeners(true);

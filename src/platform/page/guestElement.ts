@@ -276,8 +276,8 @@ export function installGuestElement(line: Line) {
         if (!isAdopted) element.#send('guest:load', element.#src);
       };
       happened = (element, type, detail, state) => {
-        // Before its birth there is only the empty document that it begins with.
-        if (element.#id === null) return;
+        // Before its birth there is only the empty document that it begins with. Whoever has opened it may close it by then.
+        if (element.#id === null && type !== 'needless') return;
         element.#state = state;
         element.#emit(type, detail);
       };

@@ -32,7 +32,7 @@ export class DrawnDialogs implements Dialogs {
     if (host) return (await this.#show(host, 'drawn:message', box)) ?? box.cancelId;
     const own = await this.#needs.openOwnWindow();
     try {
-      return (await this.#show(own, 'drawn:message', box)) ?? box.cancelId;
+      return (await this.#show(own, 'drawn:message', { ...box, isAlone: true })) ?? box.cancelId;
     } finally {
       void own.close();
     }

@@ -11,6 +11,8 @@ export interface MessageBox {
   buttons: string[];
   defaultId: number;
   cancelId: number;
+  /** The window is there for it alone, and gets as high as it needs. */
+  isAlone?: true;
 }
 
 export interface FolderListing {

@@ -121,15 +121,24 @@ test('Escape is the way out, and a reloaded page asks again', async () => {
 test('a message box works when the last window is closed', async () => {
   const app = await launch();
   onTestFinished(() => app.close());
-  await app.evaluate(() =>
-    orvanteelDesktop.do('askOnceClosed', { type: 'info', message: 'Go on?', buttons: ['Yes', 'No'] }),
-  );
+  await app.evaluate(() => {
+    const detail = 'There is much to say.\n'.repeat(20);
+    return orvanteelDesktop.do('askOnceClosed', {
+      type: 'info',
+      message: 'Go on?',
+      detail,
+      buttons: ['Yes', 'No'],
+    });
+  });
   await app.session.send('Page.close').catch(() => {});
   const window = await app.otherWindow();
   await window.waitFor('alertdialog', 'Go on?');
+  // All of it can be seen.
+  await window.waitUntil(() => innerHeight > 500);
   await window.click('button', 'No');
   await app.exited;
   expect(app.logs()).toContain('answer without a window: 1, windows: 0');
+  expect(app.logs()).not.toContain('The browser did not obey');
 });
 
 test('the menu opens by keyboard, goes everywhere and gives the focus back', async () => {

@@ -21,20 +21,16 @@ export async function showMessageBox(stage: Stage, box: MessageBox): Promise<num
     { role: 'img', 'aria-label': signs[box.type], class: `sign ${box.type}` },
     icon(box.type),
   );
+  const texts = make(
+    'div',
+    { class: 'texts', tabindex: -1 },
+    make('h2', { id: 'message' }, box.message),
+    box.detail && make('p', { id: 'detail' }, box.detail),
+  );
   const dialog = panel(
     'alertdialog',
     'message',
-    make(
-      'div',
-      { class: 'words' },
-      sign,
-      make(
-        'div',
-        { class: 'texts', tabindex: -1 },
-        make('h2', { id: 'message' }, box.message),
-        box.detail && make('p', { id: 'detail' }, box.detail),
-      ),
-    ),
+    make('div', { class: 'words' }, sign, texts),
     make('div', { class: 'actions' }, ...buttons),
   );
   dialog.setAttribute('aria-labelledby', 'message');
@@ -54,6 +50,7 @@ export async function showMessageBox(stage: Stage, box: MessageBox): Promise<num
     }
   });
   buttons[box.defaultId]?.focus({ focusVisible: true } as FocusOptions);
+  if (box.isAlone) resizeBy(0, texts.scrollHeight - texts.clientHeight);
   await closed;
   return answer;
 }

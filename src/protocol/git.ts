@@ -148,6 +148,9 @@ export interface GitFileDiff {
   truncated?: boolean;
 }
 
+/** Under it lies what the user has written for the next commit. */
+export const commitMessageKey = (workspaceRoot: string) => `orvanteel.commitMessage:${workspaceRoot}`;
+
 export type GitIndexAction = 'stage' | 'unstage';
 export type GitSyncAction = 'fetch' | 'pull' | 'push' | 'publish';
 

@@ -1,7 +1,9 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { OrvanteelDesktop } from '../../src/protocol/desktopApi.ts';
+import { KeptTexts } from '../../src/core/storage/keptTexts.ts';
+import type { OrvanteelDesktop, OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
+import { commitMessageKey } from '../../src/protocol/git.ts';
 import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
@@ -11,6 +13,7 @@ import { serviceForTest } from '../service/forTests.ts';
 
 // In the application's page.
 declare const orvanteelDesktop: OrvanteelDesktop;
+declare const orvanteelTexts: OrvanteelTexts;
 declare const told: string[];
 
 const projectIn = (app: RunningApp) => projectFolder(app, 'harbour', { 'README.md': '# Harbour\n' });
@@ -107,22 +110,36 @@ test('quitting in the middle of everything loses nothing and leaves nothing runn
   expect(await again.evaluate(() => localStorage.getItem('pane'))).toBe('wide');
 });
 
-test('a commit ends with all its hooks, however the application is asked to quit meanwhile', async () => {
+test('a commit ends with all its hooks, however the application is asked to quit meanwhile, and then its message goes', async () => {
   const { home, root, sh } = await repositoryWith({ 'README.md': '# Harbour\n' });
   const app = await appForTest({ home });
+  const message = [commitMessageKey(root), 'Name the boats'] as const;
+  const keptTexts = async () => (await KeptTexts.open(join(home, '.orvanteel/desktop/texts'))).all;
+  await app.evaluate((...message) => orvanteelTexts.setItem(...message), ...message);
+  await expect.poll(keptTexts).toEqual([message]);
+  const commit = () =>
+    app.evaluate(
+      (workspaceRoot, message) => orvanteelDesktop.commitGitChanges({ workspaceRoot, message }),
+      root,
+      message[1],
+    );
   // As hooks do that put aside what isn't staged, and fail when nobody reads what they say.
   const hook =
     'mv notes.txt ../aside && echo begun >../hook && sleep 5 && echo done && mv ../aside notes.txt';
   await writeFile(join(root, '.git/hooks/pre-commit'), `#!/bin/sh\n${hook}\n`, { mode: 0o755 });
   await writeFile(join(root, 'notes.txt'), 'Not to be committed yet\n');
   sh('echo Boats >>README.md && git add README.md');
-  await app.evaluate(workspaceRoot => {
-    void orvanteelDesktop.commitGitChanges({ workspaceRoot, message: 'Name the boats' });
-  }, root);
+  // Where it can't write, the hook refuses.
+  sh('mkdir ../hook');
+  expect(await commit()).toMatchObject({ ok: false });
+  expect(await keptTexts()).toEqual([message]);
+  sh('mv ../aside notes.txt && rmdir ../hook');
+  commit().catch(() => {});
   await expect.poll(() => readdir(home)).toContain('hook');
 
   expect(await app.kill('SIGTERM')).toEqual({ code: 0, signal: null });
   expect(sh('git log --format=%s')).toBe('Name the boats\nStart\n');
+  expect(await keptTexts()).toEqual([]);
   expect(await readFile(join(root, 'notes.txt'), 'utf8')).toBe('Not to be committed yet\n');
 });
 

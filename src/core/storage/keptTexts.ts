@@ -48,6 +48,11 @@ export class KeptTexts {
     return write;
   }
 
+  /** Takes this text away, unless another one has taken its place. */
+  async forget(key: string, text: string) {
+    if (this.#textByKey.get(key) === text) await this.keep(key, null);
+  }
+
   async #writeAfter(earlier: Promise<void> | undefined, key: string) {
     // Whoever asked for that one has heard of its failure.
     await earlier?.catch(() => {});

@@ -1,3 +1,4 @@
+import { commitMessageKey } from '../../protocol/git.ts';
 import { pathOf, trimmedText } from '../../protocol/values.ts';
 import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/dirtyPaths.ts';
 import { reporter, whileNoRunIsActive } from '../../core/chat/managedWorktrees.ts';
@@ -29,7 +30,7 @@ const MAX_SELECTED_FILES = 10_000;
 /** The files of a project, the searches in them, and its git repository. */
 export function answerWorkspaceRequests(
   requests: Requests,
-  { chat, fileSearch, workspaceWatcher }: Services,
+  { chat, fileSearch, texts, workspaceWatcher }: Services,
   system: SystemShell,
 ) {
   const entries = new FileOperations(
@@ -175,6 +176,12 @@ export function answerWorkspaceRequests(
       );
       // Hooks may have changed files, also of a commit that failed.
       requestDesktopOvsearchRebuild(workspaceRoot);
+      // A page that has gone meanwhile can't do it, and the next one would offer the same message again.
+      if (result.ok) {
+        await texts.forget(commitMessageKey(workspaceRoot), message).catch(error => {
+          console.error('The message of a commit is still kept:', error);
+        });
+      }
       return result;
     },
     'desktop:sync-git-branch': async input => {

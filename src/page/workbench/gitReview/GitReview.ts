@@ -1,5 +1,6 @@
 import type { OrvanteelDesktop, OrvanteelWindow } from '../../../protocol/desktopApi.ts';
 import {
+  commitMessageKey,
   isConflict,
   keyOfEntry,
   nestedRepositories,
@@ -85,8 +86,6 @@ export interface GitReviewServices {
 const NOTICE_MS = 6000;
 /** The main process takes no more of them at once. */
 const MOST_PATHS = 10_000;
-
-const commitMessageKey = (workspaceRoot: string) => `orvanteel.commitMessage:${workspaceRoot}`;
 
 /** Why neither the branch nor the files may change below the user's hands now; empty when they may. */
 export function blockReason({

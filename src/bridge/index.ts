@@ -160,6 +160,7 @@ expose('orvanteelWindow', {
   reportTerminalDrawn: input => invoke('desktop:report-terminal-drawn', input),
   isReadAloud: () => invoke('desktop:is-read-aloud'),
   stopGitWork: input => invoke('desktop:stop-git-work', input),
+  fetchPicture: address => invoke('desktop:fetch-picture', address),
 } satisfies OrvanteelWindow);
 
 const textByKey = new Map(keptTexts);

@@ -384,6 +384,8 @@ export interface OrvanteelWindow {
   isReadAloud(): Promise<boolean>;
   /** Ends the commit or the sync that is under way; that one answers how far it came. */
   stopGitWork(input: InWorkspace<{ work: 'commit' | 'sync' }>): Promise<void>;
+  /** For an address that the user has chosen to look up. Answers a data URL. */
+  fetchPicture(address: string): Promise<string>;
 }
 
 /**

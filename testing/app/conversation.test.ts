@@ -1,13 +1,14 @@
 import { existsSync } from 'node:fs';
 import { readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import type { Message } from '../service/contract.ts';
 import { serviceForTest } from '../service/forTests.ts';
+import { startSite } from '../site.ts';
 
 test('a newcomer opens a folder, sends a message and gets a reply about it', async () => {
   const service = await serviceForTest();
@@ -695,11 +696,16 @@ test('a reply shows pictures of the project, asks before it looks one up, and dr
     (_, id) => `<g id="p${id + 1}">${`<use href="#p${id}"/>`.repeat(10)}</g>`,
   );
   const endless = square.replace('</svg>', `${levels.join('')}</svg>`);
+  // As a development server that the agent has started.
+  const site = await startSite((_request, response) => {
+    response.writeHead(200, { 'content-type': 'image/svg+xml' }).end(square);
+  });
+  onTestFinished(() => site.stop());
   await openProject(app, 'harbour', { 'the quay.svg': square });
   service.turn(async turn => {
     await turn.say(
       '![Quay](the%20quay.svg) [![Tide](https://tides.test/now.png?secret)](https://tides.test/) ' +
-        `![Endless](data:image/svg+xml;base64,${btoa(endless)}) ![Gone](gone.png) The end.`,
+        `![Endless](data:image/svg+xml;base64,${btoa(endless)}) ![Gone](gone.png) ![Shot](${site.address}/shot) The end.`,
     );
     turn.reply();
   });
@@ -715,7 +721,11 @@ test('a reply shows pictures of the project, asks before it looks one up, and dr
   await app.click('button', /Show picture from tides.test/);
   await expect
     .poll(() => app.text('log', 'Conversation'))
-    .toContain('Tide: nothing could be loaded from tides.test');
+    .toContain('Nothing could be loaded from tides.test');
+  await app.click('button', /Show picture from 127/);
+  await app.waitUntil(
+    () => document.querySelector<HTMLImageElement>('.reply img[alt="Shot"]')?.naturalWidth === 30,
+  );
   // Its link wasn't followed.
   expect(app.logs()).not.toContain('Could not open external link');
 });

@@ -1,4 +1,5 @@
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
+import { startSite } from '../../../testing/site.ts';
 import { fetchPicture, isPublic } from './fetchPicture.ts';
 
 test.each([
@@ -27,4 +28,22 @@ test.each([
   'https://localhost/a.png',
 ])('%s is never asked', async url => {
   await expect(fetchPicture(url)).rejects.toThrow(/No picture is taken|fetch failed/);
+});
+
+test('the host that the user has chosen is asked wherever it is, and leads to no other one in a closed network', async () => {
+  const asked: string[] = [];
+  const site = await startSite(({ url, headers }, response) => {
+    asked.push(url!);
+    const location = { '/moved': '/a.png', '/away': `http://localhost:${site.port}/a.png` }[url!];
+    if (location) return response.writeHead(302, { location }).end();
+    response.writeHead(200, { 'content-type': 'image/png' }).end(headers.host);
+  });
+  onTestFinished(() => site.stop());
+  const { host } = new URL(site.address);
+  const { type, bytes } = await fetchPicture(`${site.address}/moved`, host);
+  expect([type, bytes.toString()]).toEqual(['image/png', host]);
+  await expect(fetchPicture(`${site.address}/away`, host)).rejects.toThrow(
+    'No picture is taken from localhost',
+  );
+  expect(asked).toEqual(['/moved', '/a.png', '/away']);
 });

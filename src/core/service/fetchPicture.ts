@@ -1,24 +1,31 @@
 import { lookup as lookupCallback } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import { BlockList, isIP } from 'node:net';
-import { fetch } from 'undici';
+import { fetch, getGlobalDispatcher } from 'undici';
 import { isSoonDrawn } from '../../protocol/svgDrawing.ts';
 import { agentOfEnvironment } from './proxy.ts';
 
 const TIME_LIMIT = 15_000;
 const SIZE_LIMIT = 20 * 1024 * 1024;
 
-/** A picture in a model's answer may name any address: none on this machine or in its network is asked. */
-export async function fetchPicture(url: string, redirectsLeft = 5): Promise<{ type: string; bytes: Buffer }> {
-  const { protocol, hostname } = new URL(url);
+/** A picture in a model's answer may name any address, and others may lead to one: none on this machine or in its network
+ *  is asked, but for the host that the user has chosen. */
+export async function fetchPicture(
+  url: string,
+  chosenHost?: string,
+  redirectsLeft = 5,
+): Promise<{ type: string; bytes: Buffer }> {
+  const { protocol, host, hostname } = new URL(url);
+  const isChosen = host === chosenHost;
   const address = hostname.replace(/^\[|\]$/g, '');
+  const isOfWeb = protocol === 'https:' || (protocol === 'http:' && chosenHost !== undefined);
   // Names are judged when they are looked up, below; an address never is.
-  if (protocol !== 'https:' || (isIP(address) && !isPublic(address))) {
+  if (!isOfWeb || (!isChosen && isIP(address) && !isPublic(address))) {
     throw new Error(`No picture is taken from ${url}.`);
   }
-  await refusePrivateName(address);
+  if (!isChosen) await refusePrivateName(address);
   const response = await fetch(url, {
-    dispatcher: publicOnly,
+    dispatcher: isChosen ? getGlobalDispatcher() : publicOnly,
     signal: AbortSignal.timeout(TIME_LIMIT),
     headers: { accept: 'image/*' },
     redirect: 'manual',
@@ -27,7 +34,7 @@ export async function fetchPicture(url: string, redirectsLeft = 5): Promise<{ ty
   if (next) {
     await response.body?.cancel();
     if (!redirectsLeft) throw new Error(`${url} leads on and on.`);
-    return fetchPicture(new URL(next, url).href, redirectsLeft - 1);
+    return fetchPicture(new URL(next, url).href, chosenHost, redirectsLeft - 1);
   }
   const type = response.headers.get('content-type') ?? '';
   if (!response.ok || !response.body) throw new Error(`${url} answers ${response.status}.`);

@@ -27,6 +27,12 @@ export function answerWindowRequests(
       return { ok: true };
     },
     'desktop:is-read-aloud': () => mainWindow.page?.isReadAloud() ?? false,
+    'desktop:fetch-picture': async address => {
+      if (typeof address !== 'string' || !isWebAddress(address)) throw new Error('Invalid address.');
+      const { fetchPicture } = await import('../../core/service/fetchPicture.ts');
+      const { type, bytes } = await fetchPicture(address, new URL(address).host);
+      return `data:${type};base64,${bytes.toString('base64')}`;
+    },
     'desktop:open-external': async address => {
       const url = trimmedText(address);
       if (!isWebAddress(url)) {

@@ -6,7 +6,7 @@ import type { Drawer } from './store.ts';
 
 /** What the application's state needs of the browser window, so that tests can do without one. */
 export interface PageWindow
-  extends Drawer, Omit<OrvanteelWindow, 'reportTerminalDrawn' | 'isReadAloud' | 'stopGitWork'> {
+  extends Drawer, Pick<OrvanteelWindow, 'noteUnsavedFiles' | 'onLeaving' | 'leave'> {
   /** For choices: a crash may take the last ones. */
   storage: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
   /** For what the user has written. */

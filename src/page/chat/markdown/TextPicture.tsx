@@ -1,9 +1,18 @@
-import { createContext, useContext, useEffect, useState, type ComponentProps, type ReactNode } from 'react';
+import {
+  createContext,
+  useContext,
+  useEffect,
+  useState,
+  useSyncExternalStore,
+  type ComponentProps,
+  type ReactNode,
+} from 'react';
 import { Image } from 'lucide-react';
 import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
 import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { isWebAddress } from '../../kit/openExternal.ts';
+import { Store } from '../../state/store.ts';
 import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
 import './TextPicture.css';
 
@@ -20,25 +29,24 @@ export function TextPicture({ src = '', alt = '', ...props }: TextPictureProps) 
   return <ProjectPicture link={src} alt={alt} {...props} missing={missing} />;
 }
 
-/** What the user has asked to see. A picture that comes back into view needn't be asked for again. */
-const wantedAddresses = new Set<string>();
+/** What the user has asked to see, by address: null while it is on its way, empty when it could not be had. */
+const pictures = new Store<Record<string, string | null>>({});
+
+async function loadPicture(address: string) {
+  pictures.set({ [address]: null });
+  const picture = await orvanteelWindow.fetchPicture(address).catch(error => {
+    console.warn(`[Desktop] There is no picture from ${address}:`, error);
+    return '';
+  });
+  pictures.set({ [address]: picture });
+}
 
 /** Whoever deceives the agent could make it write a secret into the address, so nothing is looked up unasked. */
 function WebPicture({ address, alt, ...props }: TextPictureProps & { address: string }) {
-  const [wanted, setWanted] = useState(() => (wantedAddresses.has(address) ? address : ''));
+  const read = () => pictures.get()[address];
+  const picture = useSyncExternalStore(pictures.subscribe, read, read);
   const host = URL.canParse(address) ? new URL(address).host : address;
-  if (wanted === address) {
-    const failure = `${alt || 'Picture'}: nothing could be loaded from ${host}`;
-    return (
-      <ForeignPicture
-        {...props}
-        src={address}
-        alt={alt}
-        instead={<MissingPicture title={address}>{failure}</MissingPicture>}
-      />
-    );
-  }
-  return (
+  const offer = (
     <button
       type="button"
       className="missing-picture"
@@ -46,15 +54,19 @@ function WebPicture({ address, alt, ...props }: TextPictureProps & { address: st
       onClick={event => {
         // It may stand in a link.
         event.preventDefault();
-        wantedAddresses.add(address);
-        setWanted(address);
+        if (picture !== null) void loadPicture(address);
       }}
     >
       <Icon of={Image} size={14} />
       {alt && <span className="missing-picture-words">{alt}</span>}
-      <span className="missing-picture-host">Show picture from {host}</span>
+      <span className="missing-picture-host">
+        {picture === undefined && `Show picture from ${host}`}
+        {picture === null && `Loading picture from ${host}…`}
+        {typeof picture === 'string' && `Nothing could be loaded from ${host}. Try again`}
+      </span>
     </button>
   );
+  return picture ? <ForeignPicture {...props} src={picture} alt={alt} instead={offer} /> : offer;
 }
 
 interface ProjectPictureProps extends TextPictureProps {

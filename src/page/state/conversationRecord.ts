@@ -111,6 +111,8 @@ export interface ConversationRecord {
   error?: ConversationError;
   /** What else has failed in it. */
   errorText?: string;
+  /** Why its last summary failed. What waited for that goes on by itself, so this stays until the user does something. */
+  summaryError?: string;
   /** A message has been sent since the page began, even if it was refused. */
   hasStarted: boolean;
   /** In a new fork: the message before which the fork is pointed out; null for the end. */

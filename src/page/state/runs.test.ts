@@ -907,6 +907,32 @@ test('a summary shows while it is made, and its notice stands there once', async
   expect(desktop.sessions.get('a')?.chat).toMatchObject(texts.map(text => ({ text })));
 });
 
+test('a summary that has failed says so until the user does something, though the queue goes on', async () => {
+  const { app, desktop } = await openPage([conversation]);
+  let fail = () => {};
+  desktop.requests.summarizeSession = () =>
+    new Promise((_, reject) => (fail = () => reject(new Error('No room.'))));
+  const summarize = async () => {
+    const ended = app.runs.summarizeConversation();
+    app.runs.sendFromComposer('three');
+    await settled();
+    fail();
+    await ended;
+    await settled();
+    const run = answerRun(desktop, 'a');
+    run.begin();
+    run.complete('3');
+    await settled();
+    expect([desktop.sent('startChat').at(-1).text, shownError(app.get())]).toEqual(['three', 'No room.']);
+  };
+  await summarize();
+  app.runs.dismissError();
+  expect(shownError(app.get())).toBe('');
+  await summarize();
+  app.runs.sendFromComposer('four');
+  expect(shownError(app.get())).toBe('');
+});
+
 test('what is sent while a summary is made waits for it', async () => {
   const { app, desktop } = await openPage([conversation]);
   let answer = (_session: unknown) => {};

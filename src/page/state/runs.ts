@@ -234,10 +234,11 @@ export class Runs {
 
   readonly dismissError = () => {
     const id = shownConversation(this.#app.get())?.id ?? '';
-    const { error, errorText } = this.#app.recordOf(id);
+    const { error, errorText, summaryError } = this.#app.recordOf(id);
+    this.#app.changeRecord(id, { summaryError: undefined });
     if (!error) {
       // It isn't what holds the queue.
-      if (errorText) this.#app.changeRecord(id, { errorText: undefined });
+      if (errorText || summaryError) this.#app.changeRecord(id, { errorText: undefined });
       else this.#app.set({ errorText: '' });
       return;
     }
@@ -393,7 +394,7 @@ export class Runs {
       return;
     }
     this.#summariesAsked.add(id);
-    this.#app.changeRecord(id, { errorText: undefined });
+    this.#app.changeRecord(id, { summaryError: undefined, errorText: undefined });
     this.#showSummarizing(id, true);
     try {
       await this.#app.saver.flushUiState();
@@ -432,7 +433,7 @@ export class Runs {
       this.#app.signOut();
       this.#askToSignInForSummary(id);
     } else {
-      this.#app.changeRecord(id, { errorText: message });
+      this.#app.changeRecord(id, { summaryError: message });
     }
   }
 

@@ -116,8 +116,10 @@ export const currentRecord = (state: AppShellState) =>
 /** What has failed in the shown conversation, or else in something that belongs to none. Why its run failed comes first;
  *  what was refused since stands below. */
 export const shownError = (state: AppShellState) => {
-  const { errorText } = state.conversations.get(shownConversation(state)?.id ?? '') ?? EMPTY_RECORD;
-  return [currentRecord(state).error?.message, errorText].filter(Boolean).join('\n') || state.errorText;
+  const { summaryError, errorText } =
+    state.conversations.get(shownConversation(state)?.id ?? '') ?? EMPTY_RECORD;
+  const errors = [currentRecord(state).error?.message, summaryError, errorText];
+  return errors.filter(Boolean).join('\n') || state.errorText;
 };
 
 export const isCurrentRunning = (state: AppShellState) => currentRecord(state).run.kind !== 'idle';

@@ -55,6 +55,7 @@ export class Submissions {
     const hasDraft = Boolean(draftText?.trim() || images?.length || references?.length);
     const preview = isNew ? previewOf(text) : '';
     this.#app.changeRecord(id, {
+      summaryError: undefined,
       submittedAt: acceptedSubmittedAt,
       ...(preview && { title: preview }),
       ...(trackValidation && {

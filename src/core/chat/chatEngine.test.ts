@@ -1136,6 +1136,36 @@ test('a reply that the service does not repeat as a whole is stored once, withou
   expect(textsOf((await chat.stored()).messages)).toEqual(texts);
 });
 
+test.each([
+  ['has told the result of', ['Go', 'Look.']],
+  ['has not told the result of', ['Go', 'Look.', '{"done":true}']],
+])(
+  'a summary by a service that %s the last call, and then a stop, leave it there once',
+  async (_told, texts) => {
+    const chat = await engineForTest(
+      runningTools(async ({ toolId }) => ({ toolId, result: { done: true } })),
+    );
+    chat.service.answer('/api/tool-result', { status: 200, body: {} });
+    chat.service.turn(async turn => {
+      turn.event('session', { sessionId: turn.sessionId });
+      const call = { role: 'assistant' as const, text: 'Look.', toolCalls: [toolCall('c')] };
+      turn.event('history_append', { message: call });
+      const request = { tool: 'list_dir', args: {}, toolCallId: 'c', toolCallArguments: '{}' };
+      turn.event('tool_request', { toolId: 't', ...request, assistantText: '', assistantTextStreamed: true });
+      const result = { role: 'tool' as const, text: '{"done":true}', toolCallId: 'c' };
+      if (texts.length === 2) turn.event('history_append', { message: result });
+      turn.event('summary', { text: 'Much was said', loading: false, reason: 'auto', model: 'auto' });
+      turn.token('Half');
+      await turn.pause(60_000);
+    });
+    chat.start({ text: 'Go' });
+    await chat.event('token');
+    chat.engine.cancelDesktopRun(chat.sessionId);
+    await chat.event('run_stopped');
+    expect(textsOf((await chat.stored()).messages.slice(1))).toEqual(texts);
+  },
+);
+
 test('a turn that has used up its steps says so until it is continued', async () => {
   const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
   chat.service.turn(async turn => {

@@ -28,7 +28,6 @@ import { chooseInApprovalForm, RunTools } from './runTools.ts';
 import { emitChat, keepUnsentMessage, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
 import { buildCompactedMessages, tellSummary } from './summaryCompaction.ts';
 import { generateTitle } from './titles.ts';
-import { hasToolResult } from './toolHistory.ts';
 import { prepareTurn, untilStopped, type PreparedTurn } from './turnInput.ts';
 import {
   buildBackendErrorBoundaryMessage,
@@ -444,6 +443,8 @@ export class ChatRun {
         if (message.role === 'assistant' || message.role === 'tool') this.#hasCommittedToolHistory = true;
         if (message.role === 'assistant') {
           this.#stream.assistantText = textBehind(this.#stream.assistantText, message.text);
+          // The service has gone on from its step. If it hasn't told of that by now, it won't.
+          if (!message.toolCalls?.length) this.#stream.lastToolStep = undefined;
         }
         await this.#history.appendCanonicalMessage(message);
       },
@@ -525,8 +526,9 @@ export class ChatRun {
     if (!lastToolStep?.request.toolCallId) return;
     this.#stream.lastToolStep = undefined;
     const { request, envelope } = lastToolStep;
-    const messages = await this.#history.messagesOfReply();
-    if (!hasToolResult(messages, request.toolCallId)) await this.#recordToolHistory(request, envelope);
+    // Its result has been in the history otherwise, even if a summary has removed it since.
+    const isUntold = this.#history.callNotes.has(request.toolCallId!);
+    if (isUntold) await this.#recordToolHistory(request, envelope);
     const left = (await this.#history.latest()).messages;
     for (const result of resultsOfOpenCalls(left, () => UNSTARTED_CALL_ERROR)) {
       await this.#history.appendCanonicalMessage(result);

@@ -87,12 +87,12 @@ export class RunTools {
     const { runId: sessionId, history, mcpManager, publish } = this.#options;
     // Before anybody hears of the call: from then on a stop has to reach the tool itself.
     await this.#endSwitchedOffServers();
-    if (this.#options.stopSignal.aborted) return { toolId: received.toolId, error: UNSTARTED_CALL_ERROR };
     const callKey = randomUUID();
     const request = { ...received, tool: normalizeToolName(received.tool), callKey };
     const { toolId, toolCallId, tool, args, assistantText, assistantTextStreamed } = request;
-    const described = { sessionId, callKey, toolId, toolCallId, tool, args };
     history.callNotes.set(toolCallId || toolId, { callKey });
+    if (this.#options.stopSignal.aborted) return { toolId, error: UNSTARTED_CALL_ERROR };
+    const described = { sessionId, callKey, toolId, toolCallId, tool, args };
     publish({ type: 'reasoning', sessionId, delta: '', done: true });
     publish({ type: 'tool_request', ...described, assistantText, assistantTextStreamed });
 

@@ -27,13 +27,6 @@ export function buildRecoveredToolResultMessage(
   };
 }
 
-/** Whether the latest turn has the result of this call. */
-export function hasToolResult(messages: CanonicalMessage[], toolCallId: string): boolean {
-  return messages
-    .slice(findLatestTurn(messages))
-    .some(message => message.role === 'tool' && message.toolCallId === toolCallId);
-}
-
 /** The messages with the result behind them, and the call before it unless they have it already. */
 export function appendToolHistoryMessage(
   messages: CanonicalMessage[],

@@ -29,6 +29,9 @@ const RESTORED_NOTICE: NoticeRow = {
   text: 'Chat context summarized.',
 };
 
+/** Whether it stands for a notice that was never shown. */
+export const isRestoredNotice = ({ id }: TranscriptRow) => id === RESTORED_NOTICE.id;
+
 /**
  * The transcript of a conversation. The history decides which turns there are, and what was asked. The rows only say how
  * a turn has looked: with its thoughts, and as far as a stopped reply had come. Of the turns that a summary has removed
@@ -42,10 +45,10 @@ export function joinToHistory(
 ): TranscriptRow[] {
   const hasSummary = messages.some(isSummaryMessage);
   const loss = messages.find(isLossMessage);
-  const isRestored = ({ id }: TranscriptRow) => id === RESTORED_NOTICE.id;
   // The notice that was shown stands in a better place than one that was made up.
-  const isShown = rows.some(row => isSummaryNotice(row) && !isRestored(row));
-  const isOutdated = (row: TranscriptRow) => (hasSummary ? isShown && isRestored(row) : isSummaryNotice(row));
+  const isShown = rows.some(row => isSummaryNotice(row) && !isRestoredNotice(row));
+  const isOutdated = (row: TranscriptRow) =>
+    hasSummary ? isShown && isRestoredNotice(row) : isSummaryNotice(row);
   const known = removeRows(rows, row => row.type === 'summary' || isOutdated(row));
   const { head, shown } = cutRows(known);
   const { ending, told } = cutMessages(messages);

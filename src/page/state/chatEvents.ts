@@ -2,11 +2,12 @@ import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import { isAuthFailure, type DesktopSession, type SentMessage } from '../../protocol/conversation.ts';
 import { fieldsOwnedBy, type SessionUiStatePatch } from '../../protocol/conversationFields.ts';
 import { getMessageTime, isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
+import { isSummaryNotice } from '../../protocol/summaryNotice.ts';
 import { upsertCanonicalMessage } from '../rows/canonicalMessages.ts';
 import { lastAskIndex, upsertAskRow } from '../rows/askRows.ts';
 import { updateBackgroundCommands } from '../rows/backgroundCommands.ts';
 import { messageTurnId } from '../rows/historyRows.ts';
-import { joinToHistory, rowsBeforeRetry } from '../rows/joinToHistory.ts';
+import { isRestoredNotice, joinToHistory, rowsBeforeRetry } from '../rows/joinToHistory.ts';
 import { dropLoadingStatusRows } from '../rows/liveRows.ts';
 import { applyChatEvent, rollbackToCheckpoint } from '../rows/liveTranscript.ts';
 import { applyRemoteAnswers } from '../rows/promptRows.ts';
@@ -211,7 +212,7 @@ export class ChatEvents {
     const notice = endsInterrupted(chat, id);
     const known = notice ? chat.slice(0, notice.continuedFrom ?? lastAskIndex(chat) + 1) : chat;
     const before = this.#messagesBeforeRun(id, messages);
-    const rows = joinToHistory(known, before, id, this.#nameOf(id));
+    const rows = this.#withoutToldSummary(id, joinToHistory(known, before, id, this.#nameOf(id)));
     const { payload, begun } = this.#app.runOf(id) ?? {};
     if (!begun?.userMessage) {
       // Unless a new message is on its way, the service answers the last one once more.
@@ -227,6 +228,11 @@ export class ChatEvents {
       messages: isBehind ? [...messages.slice(0, messageIndex), message] : messages,
       chat: withAsk.slice(0, lastAskIndex(withAsk) + 1),
     };
+  }
+
+  /** The notice that was made up for a summary goes where the running turn tells of it in its own rows. */
+  #withoutToldSummary(id: string, rows: TranscriptRow[]) {
+    return this.#app.recordOf(id).liveRows.some(isSummaryNotice) ? removeRows(rows, isRestoredNotice) : rows;
   }
 
   /** Without what the running turn has added to them. */
@@ -385,7 +391,7 @@ export class ChatEvents {
       const known = reason === 'reset' && this.#app.runOf(id)?.rowsBeforeEdit;
       const before = reason === 'reset' ? messages : this.#messagesBeforeRun(id, messages);
       const rows = this.#rowsFor({ id, messages: before }, known || committedRows);
-      this.#app.changeRecord(id, { committedRows: rows });
+      this.#app.changeRecord(id, { committedRows: this.#withoutToldSummary(id, rows) });
     }
     // It is stored already.
     this.#app.changeConversation(id, ({ chat }) => ({
@@ -404,7 +410,7 @@ export class ChatEvents {
       const text = message.trim();
       const isReplaced = (row: TranscriptRow) =>
         (row.type === 'status' || row.type === 'notice') &&
-        (row.id === rowId || (isSummary && row.id === 'summary:restored'));
+        (row.id === rowId || (isSummary && isRestoredNotice(row)));
       const rows = removeRows(committedRows, isReplaced);
       // During a run it belongs where that has come to.
       const noted = isIdle && text ? [...rows, { id: rowId, type: 'notice' as const, text }] : rows;

@@ -907,6 +907,48 @@ test('a summary shows while it is made, and its notice stands there once', async
   expect(desktop.sessions.get('a')?.chat).toMatchObject(texts.map(text => ({ text })));
 });
 
+test('a summary in the middle of a turn is told once, also when the turn is cut off and the page opens anew', async () => {
+  const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
+  app.runs.sendFromComposer('one');
+  await settled();
+  const run = answerRun(desktop, 'a');
+  run.begin();
+  const session = desktop.sessions.get('a')!;
+  const call = {
+    callKey: 'k',
+    toolId: 'i',
+    toolCallId: 'i',
+    tool: 'run_terminal_cmd',
+    args: { command: 'ls' },
+  };
+  run.push({ type: 'token', delta: 'Look.' });
+  run.push({ type: 'tool_request', ...call, assistantTextStreamed: true });
+  run.push({ type: 'tool_result', ...call, result: { toolId: 'i', result: { stdout: 'a', exit_code: 0 } } });
+  // The call has gone from the message, so that looks like the end of a turn.
+  const summary = { role: 'system' as const, text: 'Sum', meta: { kind: 'conversation_summary' } };
+  session.messages = [summary, ...session.messages, reply('Look.')];
+  const replaced = { type: 'history_replace', messages: session.messages, reason: 'summary' };
+  run.push(replaced);
+  run.push({ type: 'summary', message: summary, session, loading: false });
+  run.push({ type: 'status', id: 'summary', message: 'Chat context summarized.', persist: true });
+  // The service may send the history that it has made itself, too.
+  run.push(replaced);
+  run.push({ type: 'token', delta: 'Half' });
+  const rows = [
+    ['ask', 'one'],
+    ['llm_message', 'Look.'],
+    ['terminal_command', ''],
+    ['notice', 'Chat context summarized.'],
+    ['llm_message', 'Half'],
+  ];
+  expect(shown(app)).toEqual(rows);
+  run.push({ type: 'run_stopped', requestId: desktop.sent('startChat')[0].requestId, interrupted: true });
+  await settled();
+  rows.push(['notice', 'The previous request was interrupted. Send a message to continue.']);
+  expect(shown(app)).toEqual(rows);
+  expect(shown((await openPage([session])).app)).toEqual(rows);
+});
+
 test('a summary that has failed says so until the user does something, though the queue goes on', async () => {
   const { app, desktop } = await openPage([conversation]);
   let fail = () => {};

@@ -1,4 +1,6 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
+import { isSummaryNotice } from '../../protocol/summaryNotice.ts';
+import { lastAskIndex } from '../rows/askRows.ts';
 import {
   dropAwaitShellItems,
   dropCancelledNotices,
@@ -9,6 +11,7 @@ import { joinToHistory } from '../rows/joinToHistory.ts';
 import { restoreToolFailures, settleOpenCards } from '../rows/openCards.ts';
 import { closeUnansweredQuestions } from '../rows/promptRows.ts';
 import { isFinalReply } from '../rows/replyFooters.ts';
+import { endsWithReply } from '../rows/replyTexts.ts';
 import { applyFailedLabels } from '../rows/toolLabels.ts';
 import type { NoticeRow, TranscriptRow } from '../rows/types.ts';
 import type { AppShellState, Conversation } from './appState.ts';
@@ -25,8 +28,15 @@ export function recoverRows(
   name: string,
 ): TranscriptRow[] {
   const rows = joinToHistory(chat, messages, id, name);
-  // The page ended in the middle of the turn, but the turn didn't.
-  return endsInterrupted(rows, id) && isFinalReply(messages, messages.length - 1) ? rows.slice(0, -1) : rows;
+  if (!endsInterrupted(rows, id)) return rows;
+  // The page ended in the middle of the turn, but the turn didn't. Once a summary has removed its tool calls, a step looks
+  // like a reply, too, but the rows go on behind it.
+  const shown = rows.slice(0, -1);
+  const end = shown.findLastIndex(row => !isSummaryNotice(row)) + 1;
+  const isWhole =
+    isFinalReply(messages, messages.length - 1) &&
+    endsWithReply(shown, lastAskIndex(shown) + 1, end, messages.at(-1)!.text!);
+  return isWhole ? shown : rows;
 }
 
 /** The notice behind rows that were stored in the middle of a turn, as the page or the application ended. */

@@ -1136,6 +1136,68 @@ test('a reply that the service does not repeat as a whole is stored once, withou
   expect(textsOf((await chat.stored()).messages)).toEqual(texts);
 });
 
+test('question and reply are stored once, whenever the service adds them to the history, if at all', async () => {
+  const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
+  const summary = { role: 'system' as const, text: 'Sum', meta: { kind: 'conversation_summary' } };
+  const reply = 'say Look. | call | say Fine.';
+  const told: [events: string, texts: string[]][] = [
+    ...[
+      `${reply} | add Fine. | end Fine.`,
+      `${reply} | end Fine. | add Fine.`,
+      `${reply} | end Fine.`,
+      `${reply} | end`,
+      `${reply} | end Look. Fine.`,
+      `${reply} | end Look. Fine. | add Fine.`,
+      `${reply} | add Fine. | end Look. Fine.`,
+      `ask | ${reply} | end Fine. | add Fine.`,
+    ].map((events): [string, string[]] => [events, ['Look.', '{}', 'Fine.']]),
+    // What looks alike here was said twice.
+    [
+      'say Fine. | call | say All is fine. Fine. | end All is fine. Fine.',
+      ['Fine.', '{}', 'All is fine. Fine.'],
+    ],
+    ['add Fine. | call | say Fine. | end Fine.', ['Fine.', '', '{}', 'Fine.']],
+    ['call | end Fine.', ['', '{}', 'Fine.']],
+    ['add Fine. | add Fine. | end Fine.', ['Fine.', 'Fine.']],
+    ['say Fine. | end Fine. | add Fine. | add Fine.', ['Fine.', 'Fine.']],
+    ['say Fine. | end Fine. | ask | add Fine.', ['Fine.']],
+    ['ask | ask | say Fine. | end Fine.', ['Go', 'Fine.']],
+    // The last words stand beside a call.
+    ['say Fine. | call | end Fine.', ['Fine.', '{}']],
+    ['say Fine. | end Fine. | sum up | add Fine.', ['Fine.']],
+  ];
+  const all: string[] = [];
+  for (const [events, texts] of told) {
+    chat.service.turn(async turn => {
+      const add = (message: CanonicalMessage) => turn.event('history_append', { message });
+      for (const event of events.split(' | ')) {
+        const [verb, text] = event.split(/ (.*)/);
+        if (verb === 'ask') add({ role: 'user', text: 'Go' });
+        if (verb === 'say') turn.token(text);
+        if (verb === 'call') await turn.tool('read_file', {});
+        if (verb === 'add') add({ role: 'assistant', text, reasoningItems: [{}] });
+        if (verb === 'sum')
+          turn.event('history_replace', { messages: [summary, { role: 'user', text: 'Go' }] });
+        if (verb === 'end')
+          turn.event('complete', {
+            full_response: text ?? '',
+            parsed: null,
+            usage: turn.usage(),
+            model: 'auto',
+          });
+      }
+    });
+    const completed = ofType(await chat.send('Go'), 'complete')[0].session.messages;
+    if (events.includes('sum up')) all.splice(0, all.length, summary.text);
+    all.push('Go', ...texts);
+    expect(textsOf(completed), events).toEqual(all);
+    // The service needs what it has added with its reply.
+    if (/add Fine\.( \| end.*)?$/.test(events))
+      expect(completed.at(-1), events).toMatchObject({ reasoningItems: [{}] });
+  }
+  expect(textsOf((await chat.stored()).messages)).toEqual(all);
+});
+
 test.each([
   ['has told the result of', ['Go', 'Look.']],
   ['has not told the result of', ['Go', 'Look.', '{"done":true}']],

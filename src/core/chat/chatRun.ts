@@ -31,7 +31,6 @@ import { generateTitle } from './titles.ts';
 import { prepareTurn, untilStopped, type PreparedTurn } from './turnInput.ts';
 import {
   buildBackendErrorBoundaryMessage,
-  findFinalAssistantMessage,
   isRecoverableToolDispatchFailure,
   isToolTimeoutError,
   isTurnLimitError,
@@ -446,7 +445,7 @@ export class ChatRun {
           // The service has gone on from its step. If it hasn't told of that by now, it won't.
           if (!message.toolCalls?.length) this.#stream.lastToolStep = undefined;
         }
-        await this.#history.appendCanonicalMessage(message);
+        await this.#history.commit(message);
       },
       onHistoryReplace: async messages => {
         const hasSummary = messages.some(isSummaryMessage);
@@ -593,18 +592,10 @@ export class ChatRun {
   }
 
   async #onComplete(fullResponse: unknown, usage: unknown, model: string | undefined) {
-    const response = typeof fullResponse === 'string' ? fullResponse : '';
-    const unstoredText = this.#stream.assistantText.trim();
-    const finalText = (response || unstoredText).trim();
-    let session = await this.#history.latest();
-    let message = findFinalAssistantMessage(session.messages, finalText);
-    // The same words may also stand before a tool call.
-    const isRepeated = Boolean(message?.toolCalls?.length) && unstoredText === finalText;
-    if (finalText && (!message || isRepeated)) {
-      session = await this.#history.appendCanonicalMessage({ role: 'assistant', text: finalText });
-      message = findFinalAssistantMessage(session.messages, finalText);
-    }
+    const response = typeof fullResponse === 'string' ? fullResponse.trim() : '';
+    const message = await this.#history.endReply(response, this.#stream.assistantText.trim());
     if (typeof usage === 'object' && usage !== null) {
+      const { session } = this.#history;
       const contextUsage = buildDesktopContextUsagePayload(this.#usageInput(usage, model, session));
       if (contextUsage) await this.#history.saveFields({ contextUsage }, { mayWait: true });
     }

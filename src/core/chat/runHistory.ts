@@ -18,6 +18,7 @@ import type { ChangeOptions } from '../storage/projectSessionFileStore.ts';
 import type { SessionFields } from '../storage/sessionRecord.ts';
 import type { ChatHost, SideRunHooks } from './chatHost.ts';
 import { stampPersistedSession } from './sessionWrites.ts';
+import { findFinalAssistantMessage } from './turnOutcome.ts';
 
 interface TurnStart {
   /** The conversation with the user message at the end of its messages. */
@@ -51,6 +52,13 @@ export class RunHistory {
   #isRolledBack = false;
   /** The service has told nothing of the history since it was asked last. */
   #isReplyNew = true;
+  // Services differ in whether and when they add question and reply to the history. Both are stored here in any case.
+  /** The last question, as long as the service may begin with it. */
+  #question: string | undefined;
+  /** What the service has added behind the last tool result. */
+  #committedReply = '';
+  /** The reply that was stored without the service, as long as that may still add it. */
+  #addedReply = '';
 
   constructor(
     host: Pick<ChatHost, 'state' | 'sessions'>,
@@ -74,6 +82,8 @@ export class RunHistory {
   /** The service is asked for a reply. What it was sent it doesn't repeat, so calls with the same ids are others. */
   beginReply() {
     this.#isReplyNew = true;
+    this.#question = textOf(this.session.messages.findLast(({ role }) => role === 'user'));
+    this.#committedReply = '';
   }
 
   /** What that reply has added so far, and perhaps its question. */
@@ -120,8 +130,45 @@ export class RunHistory {
     );
   }
 
+  /** Takes over what the service adds. What was stored here before it is not added again. */
+  async commit(message: CanonicalMessage): Promise<void> {
+    const text = textOf(message);
+    const isQuestion = message.role === 'user' && text === this.#question;
+    this.#question = undefined;
+    // The stored one has the pictures.
+    if (isQuestion) return;
+    const isReply = message.role === 'assistant' && !message.toolCalls?.length;
+    this.#committedReply = isReply ? text : '';
+    const isAdded = this.#committedReply !== '' && text === this.#addedReply;
+    if (isAdded) this.#addedReply = '';
+    await this.appendCanonicalMessage(
+      message,
+      isAdded ? messages => messages.indexOf(findFinalAssistantMessage(messages, text)!) : undefined,
+    );
+  }
+
+  /**
+   * Stores what the turn ends with, unless the service has added it, and answers that message. `response` may also hold
+   * what was said before the turn's tool calls; `streamed` is what no message of the history has yet.
+   */
+  async endReply(response: string, streamed: string): Promise<CanonicalMessage | null> {
+    const said = streamed || this.#committedReply;
+    const text = said && (!response || response.endsWith(said)) ? said : response;
+    const { messages } = await this.latest();
+    // What was streamed is new, also where it says the same as an earlier step.
+    const mayBeCommitted = !streamed || text === this.#committedReply;
+    const committed = mayBeCommitted ? findFinalAssistantMessage(messages, text) : null;
+    if (committed || !text) return committed;
+    const session = await this.appendCanonicalMessage({ role: 'assistant', text });
+    this.#addedReply = text;
+    return findFinalAssistantMessage(session.messages, text);
+  }
+
   /** Adds a message, or puts it in the place of the one that it repeats. */
-  async appendCanonicalMessage(incoming: CanonicalMessage): Promise<DesktopSession> {
+  async appendCanonicalMessage(
+    incoming: CanonicalMessage,
+    findRepeated = findCanonicalHistoryMessageIndex,
+  ): Promise<DesktopSession> {
     const appended = attachCallNote(normalizeCanonicalHistoryMessage(incoming), this.callNotes);
     let event: ChatEvent | undefined;
     const saved = await this.#enqueue(async session => {
@@ -129,7 +176,7 @@ export class RunHistory {
         ? { ...appended, localMeta: { ...appended.localMeta, attempt: randomUUID() } }
         : appended;
       if (message.role === 'assistant') this.#isReplyNew = false;
-      const index = findCanonicalHistoryMessageIndex(session.messages, message);
+      const index = findRepeated(session.messages, message);
       const replaced = index === -1 ? undefined : session.messages[index];
       const stamped = stampAssistantMessageTime(withLocalMeta(message, replaced));
       if (replaced && JSON.stringify(replaced) === JSON.stringify(stamped)) return session;
@@ -187,8 +234,12 @@ export class RunHistory {
     incoming: CanonicalMessage[],
     reason: 'backend' | 'summary',
   ): Promise<DesktopSession> {
+    this.#question = undefined;
+    // The service may sum up before it adds its reply.
+    const lacksReply = this.#addedReply && !findFinalAssistantMessage(incoming, this.#addedReply);
+    const reply: CanonicalMessage[] = lacksReply ? [{ role: 'assistant', text: this.#addedReply }] : [];
     // What waits belongs to the latest call with its id.
-    const normalized = incoming
+    const normalized = [...incoming, ...reply]
       .filter(isStoredHistoryMessage)
       .toReversed()
       .map(message => attachCallNote(normalizeCanonicalHistoryMessage(message), this.callNotes))
@@ -288,6 +339,8 @@ export function truncateMessagesForEditedUserTurn(
   }
   return messages.slice(0, index);
 }
+
+const textOf = (message: CanonicalMessage | undefined) => message?.text?.trim() ?? '';
 
 function normalizeCanonicalHistoryMessage(message: CanonicalMessage): CanonicalMessage {
   const copy = structuredClone(message);

@@ -431,7 +431,10 @@ test.each([
       turn.token(text);
       await turn.tool('read_file', {});
     }
-    turn.reply('Done');
+    turn.token('Done');
+    turn.event('complete', { full_response: 'Done', parsed: null, usage: turn.usage(), model: 'auto' });
+    // Some services add their reply to the history only now.
+    turn.event('history_append', { message: { role: 'assistant', text: 'Done', reasoningItems: [{}] } });
   });
   await chat.send('Look');
   const { transcript, meter } = await chat.load();

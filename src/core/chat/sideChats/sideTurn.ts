@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { isDrawn, type ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../../protocol/conversation.ts';
-import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
+import {
+  findCanonicalHistoryMessageIndex,
+  getMessageTime,
+  type CanonicalMessage,
+} from '../../../protocol/messages.ts';
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
 import type { SideRunHooks } from '../chatHost.ts';
@@ -250,7 +254,10 @@ export class SideTurn implements SideRunHooks {
     for (const message of turn) {
       if (isKnown(message)) continue;
       const original = originals.findIndex(other => isCopyOf(message, other));
-      const repeated = findCanonicalHistoryMessageIndex(messages, message);
+      const repeated = Math.max(
+        findCanonicalHistoryMessageIndex(messages, message),
+        messages.findIndex(other => isToldLate(message, other)),
+      );
       if (original !== -1) {
         originals.splice(original, 1);
         this.#copies.add(message);
@@ -308,6 +315,12 @@ export class SideTurn implements SideRunHooks {
 
 function turnIdOf({ localMeta }: CanonicalMessage) {
   return typeof localMeta?.turnId === 'string' ? localMeta.turnId : undefined;
+}
+
+/** A reply that the service adds to the history once it was stored without it keeps its time. */
+function isToldLate(message: CanonicalMessage, known: CanonicalMessage) {
+  const at = getMessageTime(message);
+  return at !== '' && at === getMessageTime(known) && message.text?.trim() === known.text?.trim();
 }
 
 /** A summary takes the tool calls out of the replies that it keeps. */

@@ -38,6 +38,7 @@ export const noAgentTools: AgentTools = {
   appendShellNotifications: messages => messages,
   foldersOfRunningCommands: async () => [],
   shellTaskIds: () => new Set(),
+  forgetFiles: () => {},
 };
 
 /** Refuses at once whatever the user would be asked. */

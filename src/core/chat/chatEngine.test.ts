@@ -130,6 +130,7 @@ const runningTools = (executeToolRequest: RunTool) => ({
     appendShellNotifications: messages => messages,
     foldersOfRunningCommands: async () => [],
     shellTaskIds: () => new Set<string>(),
+    forgetFiles: () => {},
   } satisfies ChatHost['tools'],
 });
 
@@ -481,6 +482,16 @@ test('a page that opens during a turn hears all of it, and a message that fails 
   chat.events.length = 0;
   chat.engine.restoreRuns();
   expect(chat.events).toEqual([]);
+});
+
+test('an edited message takes back what the agent was shown of files after it', async () => {
+  const chat = await engineForTest();
+  const forgetFiles = vi.spyOn(chat.host.tools, 'forgetFiles');
+  for (let turns = 0; turns < 2; turns++) chat.service.turn(turn => turn.reply('Hi'));
+  await chat.send('Hello');
+  expect(forgetFiles).not.toHaveBeenCalled();
+  await chat.send({ text: 'Good day', replaceFromMessageIndex: 0 });
+  expect(forgetFiles).toHaveBeenCalledWith(chat.sessionId);
 });
 
 test('a reply that could not be saved is reported as a failure', async () => {

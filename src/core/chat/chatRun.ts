@@ -236,6 +236,7 @@ export class ChatRun {
       await this.#history.continueTurn(session);
       return;
     }
+    if (this.#isEdited) this.#host.tools.forgetFiles(this.#runId);
     await this.#history.startTurn({
       session: {
         ...session,
@@ -246,6 +247,11 @@ export class ChatRun {
       replaceHistory: this.#turn.replaceFromMessageIndex !== undefined,
       displayText: typedText,
     });
+  }
+
+  /** The user has taken back what came after the message. */
+  get #isEdited() {
+    return this.#turn.replaceFromMessageIndex !== undefined || (this.#options.side?.edited ?? false);
   }
 
   /** The end of a command that the user has cut away must not start a run while the edit is unsettled. */
@@ -672,9 +678,8 @@ export class ChatRun {
       committedToolHistory: this.#hasCommittedToolHistory,
       fileEdit: this.#tools?.hasEditedFile ?? false,
     };
-    const editedTurn = this.#turn.replaceFromMessageIndex !== undefined || (side?.edited ?? false);
     try {
-      const mustRollBack = shouldRollbackPendingTurn({ ...done, retry, editedTurn });
+      const mustRollBack = shouldRollbackPendingTurn({ ...done, retry, editedTurn: this.#isEdited });
       if (mustRollBack && !side) await keepUnsentMessage(this.#host, this.#runId);
       const rolledBack = mustRollBack && (await this.#history.rollbackPendingTurn());
       if (rolledBack && edit) edit.rolledBack = true;

@@ -9,6 +9,7 @@ import { foldersOfRunningCommands } from './backgroundShellManager.ts';
 import { buildFileEditPreview } from './diffPreview.ts';
 import { rememberDesktopDirty } from './dirtyPaths.ts';
 import { tryDesktopOvsearchGrep } from './ovsearchGrep.ts';
+import { forgetFiles } from './seenFiles.ts';
 import {
   appendShellNotifications,
   ShellNotifications,
@@ -45,6 +46,8 @@ export interface AgentTools {
   foldersOfRunningCommands(sessionIds: string[]): Promise<string[]>;
   /** Ids of the background commands that were started in these messages. */
   shellTaskIds(messages: CanonicalMessage[]): Set<string>;
+  /** The agent may no longer know what it was shown of files. */
+  forgetFiles(sessionId: string): void;
 }
 
 /** The tools as the chat engine uses them. */
@@ -59,4 +62,5 @@ export const agentTools: AgentTools = {
   appendShellNotifications,
   foldersOfRunningCommands,
   shellTaskIds,
+  forgetFiles,
 };

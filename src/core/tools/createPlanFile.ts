@@ -3,10 +3,15 @@ import { pathToFileURL } from 'node:url';
 import type { PlanArtifact } from '../../protocol/plans.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import { writeNewFile } from './newFiles.ts';
+import { noteChange } from './seenFiles.ts';
 import { toPosix } from './toolPaths.ts';
 
 /** The tool "CreatePlan": keeps the model's plan as a Markdown file of the workspace. */
-export async function createPlanFile(workspaceRoot: string, args: any): Promise<PlanArtifact> {
+export async function createPlanFile(
+  workspaceRoot: string,
+  args: any,
+  sessionId?: string,
+): Promise<PlanArtifact> {
   const plan = trimmedText(args?.plan);
   const overview = trimmedText(args?.overview);
   const todos = todoLines(args?.todos);
@@ -29,6 +34,7 @@ export async function createPlanFile(workspaceRoot: string, args: any): Promise<
     'plan.md',
     markdown,
   );
+  await noteChange(sessionId, absolutePath, markdown);
   return {
     name,
     ...(overview && { overview }),

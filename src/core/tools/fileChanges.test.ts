@@ -1,18 +1,17 @@
 import { execFile } from 'node:child_process';
-import { link, mkdir, readdir, readFile, stat, symlink, utimes, writeFile } from 'node:fs/promises';
+import { link, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
-import { writeWorkspaceFile } from '../workspace/workspaceFiles.ts';
 import { createPlanFile } from './createPlanFile.ts';
 import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
 import { protectWindowData } from './consent/protectedFiles.ts';
 import { readFileHandler } from './readFile.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
-import { seeCommand } from './seenFiles.ts';
+import { forgetFiles } from './seenFiles.ts';
 
 async function projectForTest() {
   const home = await scratchHome();
@@ -24,7 +23,7 @@ async function projectForTest() {
     home,
     root,
     records,
-    read: () => readFileHandler({ target_file: 'f.txt' }, root, 'a'),
+    read: (args = {}) => readFileHandler({ target_file: 'f.txt', ...args }, root, 'a'),
     write: (args: object) => writeFileHandler(args, root, options),
     remove: (target_file: string) => deleteFileHandler({ target_file }, root, options),
     replace: (args: object) => searchReplaceHandler({ file_path: 'f.txt', ...args }, root, options),
@@ -101,7 +100,7 @@ test('what the user has saved since the agent saw the file is not written over',
   await put('one two');
   await read();
   await put("one two and the user's");
-  await expect(rewrite()).rejects.toThrow('f.txt has been changed since you last read or wrote it.');
+  await expect(rewrite()).rejects.toThrow('f.txt holds text that you have not been shown');
   // A small edit shows the agent nothing of the rest.
   await replace({ old_string: 'two', new_string: '2' });
   await expect(rewrite()).rejects.toThrow('Read it again');
@@ -114,79 +113,118 @@ test('what the user has saved since the agent saw the file is not written over',
   expect(await text()).toBe("the agent's");
 });
 
-test('after a restart, the conversation tells what the agent has seen', async () => {
+test.each<[string, string, object[], boolean]>([
+  ['a limit behind the end', 'a\r\nb\nc\n', [{ limit: 2000 }], true],
+  ['each line, but not the empty one at the end', 'a\r\nb\nc\n', [{ limit: 3 }], true],
+  ['a part', 'a\r\nb\nc\n', [{ limit: 2 }], false],
+  ['the same part again', 'a\r\nb\nc\n', [{ offset: 2 }, { offset: 2 }], false],
+  ['parts with a gap', 'a\r\nb\nc\n', [{ offset: 3 }, { limit: 1 }], false],
+  ['all parts in any order', 'a\r\nb\nc\n', [{ offset: 3 }, { limit: 1 }, { offset: 2, limit: 1 }], true],
+  ['nothing behind the end', 'a\r\nb\nc\n', [{ offset: 9 }], false],
+  ['nothing of a binary file', 'a\0b', [{}, { limit: 1 }], false],
+  [
+    'nothing of a line that is too long',
+    `a\n${'b'.repeat(60_000)}`,
+    [{}, { limit: 1 }, { offset: 2 }],
+    false,
+  ],
+])('a changed file is written over once all of it was shown: %s', async (_name, saved, reads, isShown) => {
+  const { put, read, write, text } = await projectForTest();
+  await put('a\n');
+  await read();
+  await put(saved);
+  for (const args of reads) await read(args);
+  const result = await write({ file_path: 'f.txt', contents: "the agent's" }).catch(String);
+  if (!isShown) expect(result).toContain('Read it again');
+  expect(await text()).toBe(isShown ? "the agent's" : saved);
+});
+
+test('parts of a file that were shown before it changed are forgotten', async () => {
+  const { put, read, write } = await projectForTest();
+  await put('a\nb\n');
+  await read({ limit: 1 });
+  await put('c\nb\n\n');
+  await read({ offset: 2 });
+  await expect(write({ file_path: 'f.txt', contents: 'x' })).rejects.toThrow('Read it again');
+});
+
+test('a file that was missing, was deleted by the agent or holds its plan may hold something of the user by now', async () => {
+  const { root, put, read, remove, write } = await projectForTest();
+  const rewrite = (file_path: string) => write({ file_path, contents: "the agent's" });
+  const { path } = await createPlanFile(root, { plan: 'x' }, 'a');
+  expect(await read()).toEqual({ content: 'File not found.' });
+  await put('', 'deleted.txt');
+  await remove('deleted.txt');
+  for (const name of [path, 'f.txt', 'deleted.txt']) {
+    await put("the user's", name);
+    await expect(rewrite(name)).rejects.toThrow('Read it again');
+  }
+});
+
+test('after a restart, the conversation tells which files the agent has to read again', async () => {
   const { root, put, text } = await projectForTest();
-  const now = Date.now();
-  const at = (minutes: number) => ({ localMeta: { at: new Date(now + minutes * 60_000).toISOString() } });
-  const called = (id: string, name: string, args: object) => ({
-    toolCalls: [{ id, type: 'function' as const, function: { name, arguments: JSON.stringify(args) } }],
+  const calls = [
+    ['read_file', { target_file: './read.txt' }],
+    ['write_file', { path: 'written.txt' }],
+    ['default_api_search_replace', { file_path: join(root, 'edited.txt') }],
+    ['list_dir', { path: 'other.txt' }],
+  ] as const;
+  const told = calls.flatMap(([name, args], index): CanonicalMessage[] => {
+    const call = { id: `${index}`, type: 'function' as const };
+    return [
+      { role: 'assistant', toolCalls: [{ ...call, function: { name, arguments: JSON.stringify(args) } }] },
+      { role: 'tool', toolName: name, toolCallId: call.id, text: '{}' },
+    ];
   });
-  const messagesFrom = (start: number): CanonicalMessage[] => [
-    { role: 'user', text: 'Read it', ...at(start) },
-    { role: 'assistant', ...called('1', 'read_file', { target_file: './f.txt' }), ...at(start + 1) },
-    { role: 'tool', toolName: 'read_file', toolCallId: '1', text: '{"content":""}' },
-    { role: 'assistant', text: 'Done', ...at(start + 9) },
-    { role: 'user', text: 'Change it', ...at(start + 100) },
-    { role: 'assistant', ...called('2', 'write_file', { file_path: 'f.txt' }), ...at(start + 101) },
-    { role: 'tool', toolName: 'write_file', toolCallId: '2', text: '{"error":"Read it again"}' },
+  const plan: CanonicalMessage = { role: 'tool', toolName: 'CreatePlan', text: '{"path":"plan.md"}' };
+  const asking = { function: { name: 'write_file', arguments: '{"file_path":"other.txt"}' } };
+  const messages: CanonicalMessage[] = [
+    ...told,
+    plan,
+    { role: 'assistant', toolCalls: [{ id: 'now', type: 'function', ...asking }] },
   ];
-  const rewrite = (sessionId: string, start: number) => {
-    const options = { sessionId, readMessages: async () => messagesFrom(start) };
-    return writeFileHandler({ file_path: 'f.txt', contents: "the agent's" }, root, options);
+  const rewrite = (file_path: string, sessionId: string, history = messages) =>
+    writeFileHandler({ file_path, contents: "the agent's" }, root, {
+      sessionId,
+      readMessages: async () => history,
+    });
+  const names = ['read.txt', 'written.txt', 'edited.txt', 'plan.md'];
+  for (const name of [...names, 'other.txt']) await put("the user's", name);
+  for (const name of names) {
+    await expect(rewrite(name, 'restarted'), name).rejects.toThrow('Read it again');
+    await readFileHandler({ target_file: name }, root, 'restarted');
+    await rewrite(name, 'restarted');
+  }
+  const summary: CanonicalMessage = { role: 'system', text: '', meta: { kind: 'conversation_summary' } };
+  await expect(rewrite('other.txt', 'summarized', [summary])).rejects.toThrow('Read it again');
+  expect(await text('other.txt')).toBe("the user's");
+  await rewrite('other.txt', 'restarted');
+});
+
+test('what the agent was shown in a part of the conversation that was taken back is not known', async () => {
+  const { put, read, write } = await projectForTest();
+  await put('a\n');
+  await read();
+  forgetFiles('a');
+  await expect(write({ file_path: 'f.txt', contents: 'x' })).rejects.toThrow('Read it again');
+  await read();
+  await write({ file_path: 'f.txt', contents: 'x' });
+});
+
+test('what the user saves while the agent begins to write is not written over', async () => {
+  const { root, put, read, text } = await projectForTest();
+  await put('old');
+  await read();
+  const readMessages = async () => {
+    await put("the user's");
+    return [];
   };
-  await put("the user's");
-  await expect(rewrite('restarted', -50)).rejects.toThrow('Read it again');
-  // Put back from a copy that has kept its time.
-  await utimes(join(root, 'f.txt'), new Date(), new Date('2026-01-01'));
-  await expect(rewrite('restarted', -50)).rejects.toThrow('Read it again');
+  const write = writeFileHandler({ file_path: 'f.txt', contents: 'x' }, root, {
+    sessionId: 'a',
+    readMessages,
+  });
+  await expect(write).rejects.toThrow('Read it again');
   expect(await text()).toBe("the user's");
-  const options = { sessionId: 'restarted', readMessages: async () => messagesFrom(-50) };
-  await searchReplaceHandler({ file_path: 'f.txt', old_string: 'the', new_string: 'The' }, root, options);
-  await expect(rewrite('restarted', -50)).rejects.toThrow('Read it again');
-  expect(await rewrite('forked', -5)).toMatchObject({ success: true });
-});
-
-test('what a short command of the agent has done to a file that it names is no news', async () => {
-  const { put, read, write, replace, text } = await projectForTest();
-  const run = (command: string, change: () => Promise<unknown>) => seeCommand('a', command, change);
-  const rewrite = () => write({ file_path: 'f.txt', contents: "the agent's" });
-  await put('one two');
-  await read();
-  await run('sed -i s/one/1/ f.txt', () => put('1 two'));
-  await replace({ old_string: 'two', new_string: '2' });
-  expect(await text()).toBe('1 2');
-  await rewrite();
-
-  await put("the user's, before the command");
-  await run('sed -i s/,// f.txt', () => put("the user's before the command"));
-  await expect(rewrite()).rejects.toThrow('Read it again');
-  await read();
-  await run('npm test', () => put("the user's, meanwhile"));
-  await expect(rewrite()).rejects.toThrow('Read it again');
-});
-
-test('what a command of the agent has changed is known once an edit has found its text there', async () => {
-  const { root, put, read, write, replace, text } = await projectForTest();
-  const run = (change: () => Promise<unknown>) => seeCommand('a', 'npm run format', change);
-  const rewrite = () => write({ file_path: 'f.txt', contents: "the agent's" });
-  await put('one two');
-  await read();
-  await run(() => put('one  two'));
-  await expect(rewrite()).rejects.toThrow('Read it again');
-  await run(() => put('one   two'));
-  await replace({ old_string: 'two', new_string: '2' });
-  expect(await text()).toBe('one   2');
-  await rewrite();
-
-  await run(() => put('one two'));
-  await put("one two and the user's");
-  await run(() => put("one  two and the user's"));
-  await replace({ old_string: 'two', new_string: '2' });
-  await expect(rewrite()).rejects.toThrow('Read it again');
-  await read();
-  await run(() => writeWorkspaceFile(root, 'f.txt', 'one two, saved in the application'));
-  await replace({ old_string: 'two', new_string: '2' });
-  await expect(rewrite()).rejects.toThrow('Read it again');
 });
 
 test('only files inside the workspace are deleted, also when a linked folder leads out of it', async () => {

@@ -7,12 +7,12 @@ import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteRealFile, type TextFor } from '../storage/overwriteFile.ts';
 import { refuseProtectedDeletion, refuseProtectedFile } from './consent/protectedFiles.ts';
-import { changeSeenFile, findLastSight } from './seenFiles.ts';
+import { hasDealtWith, knowsFile, noteChange } from './seenFiles.ts';
 import { inFormOf } from './textForm.ts';
 import { findToolPath, isOutsideWorkspace, toWorkspaceRelativePath } from './toolPaths.ts';
 
-const CHANGED_MEANWHILE =
-  'has been changed since you last read or wrote it. Read it again, and keep what is new in it.';
+const NOT_SHOWN =
+  'holds text that you have not been shown since it last changed. Read it again, all of it, in parts if it is long, and keep what is new in it. Change what read_file cannot show with search_replace or a command.';
 
 /** Stands for bytes that aren't UTF-8 in what "read_file" answers. */
 const UNREADABLE = '\ufffd';
@@ -40,31 +40,27 @@ export async function writeFileHandler(
   if (typeof text !== 'string') return { success: false, error: 'contents must be a string' };
   const target = await findToolPath(workspaceRoot, filePath);
   const place = await refuseProtectedFile(target, workspaceRoot);
-  const record = await inFileOrder(place, () =>
-    changeSeenFile(
-      sessionId,
-      place,
-      async hasNews => {
-        if (hasNews) throw new Error(`${filePath} ${CHANGED_MEANWHILE}`);
-        const before = await readFileIfExists(place);
-        if (before && text.includes(UNREADABLE) && !isUtf8(before)) throw new Error(`${filePath} ${NO_UTF8}`);
-        const textInForm = inFormOf(textOf(before) ?? '', text);
-        const textFor = (present: Buffer | null) => {
-          const isSame = present && before ? present.equals(before) : present === before;
-          if (!isSame) throw new Error(`${filePath} ${CHANGED_MEANWHILE}`);
-          return textInForm;
-        };
-        return writeFileWithHistory(target, place, textFor, workspaceRoot);
-      },
-      async () => findLastSight((await readMessages?.()) ?? [], workspaceRoot, place),
-    ),
-  );
+  const record = await inFileOrder(place, async () => {
+    const mustKnow = await hasDealtWith(sessionId, place, workspaceRoot, (await readMessages?.()) ?? []);
+    const textFor = (present: Buffer | null) => {
+      if (mustKnow && !knowsFile(sessionId, place)) throw new Error(`${filePath} ${NOT_SHOWN}`);
+      if (present && text.includes(UNREADABLE) && !isUtf8(present)) throw new Error(`${filePath} ${NO_UTF8}`);
+      return inFormOf(textOf(present) ?? '', text);
+    };
+    const written = await writeFileWithHistory(target, place, textFor, workspaceRoot);
+    await noteChange(sessionId, place, written.afterText);
+    return written;
+  });
   onFileEdit?.(record);
   return { success: true, file_path: filePath };
 }
 
 /** The tool "delete_file", once the user has agreed. */
-export async function deleteFileHandler(args: any, workspaceRoot: string, { onFileEdit }: FileEditOptions) {
+export async function deleteFileHandler(
+  args: any,
+  workspaceRoot: string,
+  { onFileEdit, sessionId }: FileEditOptions,
+) {
   const { target_file: path } = Object(args);
   // The user was asked for the name without blanks around it.
   const name = trimmedText(path);
@@ -76,6 +72,7 @@ export async function deleteFileHandler(args: any, workspaceRoot: string, { onFi
     if (await leavesThroughLinkedFolder(workspaceRoot, target)) return refusal;
     await refuseProtectedDeletion(target, workspaceRoot);
     const record = await inFileOrder(target, () => deleteFileWithHistory(target, workspaceRoot));
+    await noteChange(sessionId, target, null);
     onFileEdit?.(record);
     return { success: true, path };
   } catch (error) {

@@ -5,7 +5,7 @@ import type { InlineImage } from '../../protocol/messages.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { MAX_READ_FILE_CHARS } from '../storage/toolOutputs.ts';
 import { readImageFile } from './readImageFile.ts';
-import { seeFile } from './seenFiles.ts';
+import { seeFile, type Show } from './seenFiles.ts';
 import { findToolPath } from './toolPaths.ts';
 
 const BLOCK_BYTES = 1024 * 1024;
@@ -29,10 +29,11 @@ export async function readFileHandler(
   if (typeof target_file !== 'string') throw new Error('target_file is required');
   try {
     const path = await findToolPath(workspaceRoot, target_file);
-    const image = await readImageFile(path);
-    if (image) return image;
-    const read = () => extractTextFromFile(path, numberOr(1, offset), numberOr(0, limit));
-    return { content: await seeFile(sessionId, path, read) };
+    return await seeFile(sessionId, path, async show => {
+      const image = await readImageFile(path);
+      if (image) return image;
+      return { content: await extractTextFromFile(path, numberOr(1, offset), numberOr(0, limit), show) };
+    });
   } catch (error) {
     if (isMissingFileError(error)) return { content: 'File not found.' };
     return { content: `Error reading file: ${(error as Error).message || 'Unknown error'}` };
@@ -40,7 +41,7 @@ export async function readFileHandler(
 }
 
 /** The lines from `offset` on, the first being 1; all of them unless `limit` is above 0. */
-async function extractTextFromFile(path: string, offset: number, limit: number): Promise<string> {
+async function extractTextFromFile(path: string, offset: number, limit: number, show: Show): Promise<string> {
   const found = await stat(path);
   // A device may never end, and a pipe would wait for whoever writes to it.
   if (!found.isFile() && !found.isDirectory()) throw new Error('Not a regular file.');
@@ -55,7 +56,10 @@ async function extractTextFromFile(path: string, offset: number, limit: number):
   if (lines.isEmpty) return lines.reached ? `The file ends at line ${lines.reached}.` : 'File is empty.';
   const width = String(firstLine + lines.lineBreaks).length;
   const characterCount = lines.characterCount + (lines.lineBreaks + 1) * (width + ' | '.length);
-  if (characterCount <= MAX_READ_FILE_CHARS) return addLineNumbers(lines.text, firstLine);
+  if (characterCount <= MAX_READ_FILE_CHARS) {
+    show(lines.skippedBytes, lines.skippedBytes + lines.takenBytes);
+    return addLineNumbers(lines.text, firstLine);
+  }
   const tooLarge = buildReadFileTooLargeMessage(characterCount);
   return lines.lineBreaks > 0
     ? tooLarge
@@ -92,6 +96,9 @@ class LineReader {
   isEmpty = true;
   /** The number of the line at which the skipping has arrived; 0 in an empty file. */
   reached = 0;
+  skippedBytes = 0;
+  /** With the line feed after them. */
+  takenBytes = 0;
 
   readonly #decoder = new StringDecoder('utf8');
   #linesToSkip: number;
@@ -108,8 +115,10 @@ class LineReader {
     let start = 0;
     this.reached ||= 1;
     for (; this.#linesToSkip > 0; this.#linesToSkip--, this.reached++) {
-      start = block.indexOf(LINE_FEED, start) + 1;
-      if (start === 0) return true;
+      const next = block.indexOf(LINE_FEED, start) + 1;
+      this.skippedBytes += (next || block.length) - start;
+      if (next === 0) return true;
+      start = next;
     }
     this.isEmpty = false;
     for (let at = start; (at = block.indexOf(LINE_FEED, at)) >= 0; at++) {
@@ -117,6 +126,7 @@ class LineReader {
       if (isAfterReturn) this.characterCount--;
       if (this.lineBreaks + 1 === this.#wantedLines) {
         this.#take(block.subarray(start, at));
+        this.takenBytes++;
         if (isAfterReturn) this.text = this.text.replace(/\r$/, '');
         return false;
       }
@@ -133,6 +143,7 @@ class LineReader {
   }
 
   #take(bytes: Buffer) {
+    this.takenBytes += bytes.length;
     this.#keep(this.#decoder.write(bytes));
   }
 

@@ -7,7 +7,7 @@ import { inFileOrder } from '../storage/fileOrder.ts';
 import { findRealPath } from '../storage/realPath.ts';
 import { NO_UTF8, writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';
 import { refuseProtectedFile } from './consent/protectedFiles.ts';
-import { changeSeenFile, findLastSight } from './seenFiles.ts';
+import { knowsFile, noteChange } from './seenFiles.ts';
 import { findToolPath, isOutsideWorkspace } from './toolPaths.ts';
 
 const MAX_SEARCH_REPLACE_FILE_SIZE_BYTES = 10 * 1024 * 1024;
@@ -17,7 +17,7 @@ const LINE_END = /\r?\n/g;
 export async function searchReplaceHandler(
   args: any,
   workspaceRoot: string,
-  { onFileEdit, sessionId, readMessages }: FileEditOptions,
+  { onFileEdit, sessionId }: FileEditOptions,
 ) {
   const replaceIn = prepareSearchReplace(args);
   const path = await findToolPath(workspaceRoot, trimmedText(args.file_path)).catch(explainMissing);
@@ -30,17 +30,16 @@ export async function searchReplaceHandler(
   const { record, ...result } = await inFileOrder(place, async () => {
     // Fails before the file is touched.
     let replaced = replaceIn(await readBytes(place).catch(explainMissing));
+    let isKnown = false;
     const textFor = (present: Buffer | null) => {
+      isKnown = knowsFile(sessionId, place);
       // Another program may have written to it since.
       if (present) replaced = replaceIn(present);
       return replaced.newContent;
     };
-    const record = await changeSeenFile(
-      sessionId,
-      place,
-      () => writeFileWithHistory(path, place, textFor, workspaceRoot),
-      async () => findLastSight((await readMessages?.()) ?? [], workspaceRoot, place),
-    );
+    const record = await writeFileWithHistory(path, place, textFor, workspaceRoot);
+    // The edit itself shows the agent nothing of the rest.
+    await noteChange(sessionId, place, isKnown ? record.afterText : null);
     return { success: true, file_path: filePath, replacements: replaced.replacements, record };
   });
   onFileEdit?.(record);

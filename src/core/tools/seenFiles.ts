@@ -1,134 +1,116 @@
-import { basename } from 'node:path';
-import { beginsTurn, getMessageTime, type CanonicalMessage } from '../../protocol/messages.ts';
+import { statSync } from 'node:fs';
+import { readFile } from 'node:fs/promises';
+import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
+import { normalizeToolName } from '../../protocol/toolCalls.ts';
 import { parseJsonObject, trimmedText } from '../../protocol/values.ts';
-import { fileIdentity, type FileIdentity } from '../storage/fileIdentity.ts';
+import { fileIdentity, identityOf, type FileIdentity } from '../storage/fileIdentity.ts';
 import { findRealPath } from '../storage/realPath.ts';
 import { RecentlyUsed } from '../storage/recentlyUsed.ts';
 import { findToolPath } from './toolPaths.ts';
 
-/** An agent that has not looked at a file for so long is taken at its word. */
+/** Which others an agent has dealt with, its conversation tells, as after a restart. */
 const KEPT_FILES = 10_000;
-/** In a longer time the user may have saved something, too: to a file that the command names, and to any other. */
-const SHORT_COMMAND_MS = { named: 3000, others: 10_000 };
-/** Looked at before and after each command. */
-const WATCHED_FILES = 1000;
-/** The files as the agent of each conversation knows them. */
-const seen = new RecentlyUsed<FileIdentity>(KEPT_FILES);
-/** The same files as its commands have left them since. */
-const leftByCommands = new RecentlyUsed<FileIdentity>(KEPT_FILES);
-/** When it was, by real path. */
-const usersSaves = new RecentlyUsed<number>(KEPT_FILES);
+const FILE_TOOLS = ['read_file', 'write_file', 'search_replace', 'delete_file'];
 
-/** The agent gets to know the file by this. */
+/** Notes that the agent gets to see the bytes from `start` up to, but without, `end`. */
+export type Show = (start: number, end: number) => void;
+
+/** A file as it was when the agent last dealt with it, and which bytes of that it wasn't shown. */
+interface Sight {
+  identity: FileIdentity;
+  unseen: [start: number, end: number][];
+}
+
+/** By conversation and real path. */
+const sights = new RecentlyUsed<Sight>(KEPT_FILES);
+
+/** The agent deals with the file. What it is shown of one that stays the same adds up. */
 export async function seeFile<Result>(
   sessionId: string | undefined,
   path: string,
-  read: () => Promise<Result>,
+  look: (show: Show) => Promise<Result>,
 ): Promise<Result> {
-  const key = await keyOf(sessionId, path);
-  // Asked before reading: what is written meanwhile is news to the agent.
-  const identity = await identityOrNull(path);
-  const result = await read();
-  if (identity) seen.set(key, identity, 1);
-  return result;
+  const key = keyOf(sessionId, await findRealPath(path));
+  // Asked before looking: what is written meanwhile is news to the agent.
+  const identity = await fileIdentity(path);
+  const known = sights.get(key);
+  const sight: Sight =
+    known && hasSameContent(known.identity, identity) ? known : { identity, unseen: [[0, identity.size]] };
+  sights.set(key, sight, 1);
+  return look((start, end) => {
+    sight.unseen = sight.unseen
+      .flatMap(([from, to]): Sight['unseen'] => [
+        [from, Math.min(to, start)],
+        [Math.max(from, end), to],
+      ])
+      .filter(([from, to]) => from < to);
+  });
+}
+
+/** The agent has changed the file, and knows the text that it left there; null when it doesn't know all of that. */
+export async function noteChange(sessionId: string | undefined, path: string, text: string | null) {
+  await seeFile(sessionId, path, async show => {
+    // Somebody else may have saved the file since. One that can't be read any more is not known.
+    const present = text === null ? null : await readFile(path).catch(() => null);
+    if (present?.equals(Buffer.from(text!))) show(0, Infinity);
+  });
 }
 
 /**
- * The agent runs a command. What that does at once to files that it names is no news to the agent. What else changes
- * meanwhile is, until an edit has found there what the agent expects.
+ * Whether the agent was shown all that the file holds now, or has written it; an empty one holds nothing to be known.
+ * Answers at once, so that whoever is about to write can be sure that nobody saves in between.
  */
-export async function seeCommand<Result>(
-  sessionId: string | undefined,
-  command: string,
-  run: () => Promise<Result>,
-): Promise<Result> {
-  const start = keyAt(sessionId, '');
-  const keys = seen.keys.filter(key => key.startsWith(start)).slice(-WATCHED_FILES);
-  const paths = keys.map(key => key.slice(start.length));
-  const before = await Promise.all(paths.map(identityOrNull));
-  const begin = Date.now();
-  const result = await run();
-  const duration = Date.now() - begin;
-  if (duration > SHORT_COMMAND_MS.others) return result;
-  const isShort = duration <= SHORT_COMMAND_MS.named;
-  const after = await Promise.all(paths.map(identityOrNull));
-  for (const [index, key] of keys.entries()) {
-    const [path, earlier, present] = [paths[index]!, before[index], after[index]];
-    if (!earlier || !present || (usersSaves.get(path) ?? 0) >= begin) continue;
-    const wasKnown = hasSameContent(seen.get(key), earlier);
-    if (wasKnown && isShort && command.includes(basename(path))) seen.set(key, present, 1);
-    else if (wasKnown || hasSameContent(leftByCommands.get(key), earlier))
-      leftByCommands.set(key, present, 1);
+export function knowsFile(sessionId: string | undefined, realPath: string): boolean {
+  const present = statSync(realPath, { throwIfNoEntry: false });
+  if (!present?.size) return true;
+  const known = sights.get(keyOf(sessionId, realPath));
+  return known?.unseen.length === 0 && hasSameContent(known.identity, identityOf(present));
+}
+
+/** The user takes back a part of the conversation, and the agent may have been shown its files only there. */
+export function forgetFiles(sessionId: string): void {
+  for (const key of sights.keys.filter(each => each.startsWith(keyOf(sessionId, '')))) {
+    const sight = sights.get(key)!;
+    sight.unseen = [[0, sight.identity.size]];
   }
-  return result;
 }
 
-/** The user saves the file in the application, perhaps while a command of the agent runs. */
-export async function noteUsersSave(path: string): Promise<void> {
-  usersSaves.set(await findRealPath(path), Date.now(), 1);
-}
-
-/**
- * The agent changes the file. What others have changed in it before stays news to the agent. `findLastSight` is asked when
- * this process doesn't know the file yet, as after a restart or a fork.
- */
-export async function changeSeenFile<Result>(
+/** Whether the agent has read or changed the file in this conversation, perhaps before a restart. */
+export async function hasDealtWith(
   sessionId: string | undefined,
-  path: string,
-  change: (hasNews: boolean) => Promise<Result>,
-  findLastSight: () => Promise<number | undefined> = async () => undefined,
-): Promise<Result> {
-  const key = await keyOf(sessionId, path);
-  const known = seen.get(key);
-  const present = await identityOrNull(path);
-  // A file that was moved or copied here may have kept its old time, but not the one of its last change of any kind.
-  const isNews = async ({ mtimeMs, ctimeMs }: FileIdentity) =>
-    Math.max(mtimeMs, ctimeMs) > ((await findLastSight()) ?? Infinity);
-  const hasNews = present !== null && (known ? !hasSameContent(known, present) : await isNews(present));
-  const isOwnNews = present !== null && hasSameContent(leftByCommands.get(key), present);
-  const result = await change(hasNews);
-  const changed = hasNews && !isOwnNews ? null : await identityOrNull(path);
-  if (changed) seen.set(key, changed, 1);
-  return result;
-}
-
-/** When the agent knew all of the file for the last time, as its conversation tells; undefined when it doesn't. */
-export async function findLastSight(
-  messages: CanonicalMessage[],
+  realPath: string,
   workspaceRoot: string,
-  path: string,
-): Promise<number | undefined> {
-  const realPath = await findRealPath(path);
-  for (let index = messages.length - 1; index > 0; index--) {
-    const { toolName, toolCallId, text } = messages[index]!;
-    if (toolName !== 'read_file' && toolName !== 'write_file') continue;
-    if (parseJsonObject(text)?.error !== undefined) continue;
-    const callIn = ({ toolCalls }: CanonicalMessage) =>
-      Array.isArray(toolCalls) ? toolCalls.find(call => call?.id === toolCallId) : undefined;
-    const asked = messages.slice(0, index).findLast(callIn);
-    const args = parseJsonObject(asked && callIn(asked)!.function?.arguments);
-    const name = trimmedText(args?.target_file ?? args?.file_path ?? args?.path);
-    const place = name && (await findToolPath(workspaceRoot, name).then(findRealPath, () => ''));
-    if (place !== realPath) continue;
-    // The agent goes on when the tool is done.
-    const next = messages.slice(index).find(each => beginsTurn(each) || getMessageTime(each));
-    const time = next && !beginsTurn(next) ? getMessageTime(next) : getMessageTime(asked);
-    return time ? Date.parse(time) : undefined;
+  messages: CanonicalMessage[],
+): Promise<boolean> {
+  if (sights.get(keyOf(sessionId, realPath))) return true;
+  // The calls before a summary are gone, and may have named any file.
+  if (messages.some(isSummaryMessage)) return true;
+  for (const name of namesOfFiles(messages)) {
+    const place = await findToolPath(workspaceRoot, name).then(findRealPath, () => '');
+    if (place === realPath) return true;
   }
-  return undefined;
+  return false;
+}
+
+/** As the agent's calls have named them. A call without an answer may be the one that asks. */
+function namesOfFiles(messages: CanonicalMessage[]): Set<string> {
+  const names = new Set<string>();
+  const nameByCall = new Map<string | undefined, string>();
+  for (const { toolCalls, toolName, toolCallId, text } of messages) {
+    for (const call of Array.isArray(toolCalls) ? toolCalls : []) {
+      const args = parseJsonObject(call?.function?.arguments);
+      nameByCall.set(call?.id, trimmedText(args?.target_file ?? args?.file_path ?? args?.path));
+    }
+    if (!toolName) continue;
+    if (FILE_TOOLS.includes(normalizeToolName(toolName))) names.add(nameByCall.get(toolCallId) ?? '');
+    if (toolName === 'CreatePlan') names.add(trimmedText(parseJsonObject(text)?.path));
+  }
+  names.delete('');
+  return names;
 }
 
 /** Other rights or one more name don't matter. */
-const hasSameContent = (known: FileIdentity | undefined, present: FileIdentity) =>
-  known?.size === present.size && known.mtimeMs === present.mtimeMs && known.ino === present.ino;
+const hasSameContent = (known: FileIdentity, present: FileIdentity) =>
+  known.size === present.size && known.mtimeMs === present.mtimeMs && known.ino === present.ino;
 
-const keyOf = async (sessionId: string | undefined, path: string) =>
-  keyAt(sessionId, await findRealPath(path));
-
-const keyAt = (sessionId = '', realPath: string) => `${sessionId}:${realPath}`;
-
-/** Null when there is none, or nobody may ask. */
-async function identityOrNull(path: string): Promise<FileIdentity | null> {
-  const identity = await fileIdentity(path).catch(() => null);
-  return identity?.ino ? identity : null;
-}
+const keyOf = (sessionId = '', realPath: string) => `${sessionId}:${realPath}`;

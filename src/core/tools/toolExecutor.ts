@@ -18,7 +18,6 @@ import { listDirHandler } from './listDir.ts';
 import { callMcpTool, fetchMcpResource, listMcpResources } from './mcpTools.ts';
 import { readFileHandler } from './readFile.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
-import { seeCommand } from './seenFiles.ts';
 import type { ToolCall } from './toolCall.ts';
 
 const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
@@ -48,9 +47,13 @@ const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
       );
     }
     const { sessionId, notifications, stopSignal } = options;
-    return seeCommand(sessionId, body, () =>
-      runTerminalCommand(args, workspaceRoot, { sessionId, notifications, toolId, program, stopSignal }),
-    );
+    return runTerminalCommand(args, workspaceRoot, {
+      sessionId,
+      notifications,
+      toolId,
+      program,
+      stopSignal,
+    });
   },
   await_shell_task: ({ args, options }) => awaitShellTask(args, options.notifications),
   todo_write: ({ args, options }) => options.todoList!.write(args),
@@ -62,7 +65,7 @@ const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
     if (mistake) throw new Error(mistake);
     return options.onAskQuestion(args);
   },
-  CreatePlan: ({ args, workspaceRoot }) => createPlanFile(workspaceRoot, args),
+  CreatePlan: ({ args, workspaceRoot, options }) => createPlanFile(workspaceRoot, args, options.sessionId),
   CallMcpTool: callMcpTool,
   ListMcpResources: listMcpResources,
   FetchMcpResource: fetchMcpResource,

@@ -8,7 +8,6 @@ import { createFile } from '../storage/createFile.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteRealFile } from '../storage/overwriteFile.ts';
 import { findRealPath } from '../storage/realPath.ts';
-import { noteUsersSave } from '../tools/seenFiles.ts';
 import { isOutsideWorkspace, toPosix } from '../tools/toolPaths.ts';
 import { findGenerated } from './generatedFolders.ts';
 
@@ -156,7 +155,6 @@ export async function writeWorkspaceFile(
 ): Promise<FilePreview> {
   const target = resolveWorkspacePath(workspaceRoot, relativePath);
   await inFileOrder(target, async () => {
-    await noteUsersSave(target);
     const realRoot = await realpath(resolve(workspaceRoot));
     const realTarget = await realpath(target).catch(async error => {
       const isMade = replaces !== undefined && isMissingFileError(error);

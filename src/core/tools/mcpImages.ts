@@ -1,8 +1,11 @@
 import { writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { isFilledText, isObject } from '../../protocol/values.ts';
+import { findRealPath } from '../storage/realPath.ts';
 import { writeNewFile } from './newFiles.ts';
 import { toPosix } from './toolPaths.ts';
+
+const OUTPUTS = join('.orvanteel', 'mcp-outputs');
 
 interface SavedFile {
   /** Relative to the workspace, with "/" between the names. */
@@ -54,7 +57,7 @@ async function writeMcpBinary(
 ) {
   const serverSegment = sanitizeSegment(server);
   const folder = ['', '.', '..'].includes(serverSegment) ? 'mcp-server' : serverSegment;
-  const outputs = join(workspaceRoot, '.orvanteel', 'mcp-outputs');
+  const outputs = join(workspaceRoot, OUTPUTS);
   const path = await writeNewFile(
     workspaceRoot,
     join(outputs, folder),
@@ -62,10 +65,13 @@ async function writeMcpBinary(
     extension,
     bytes,
   );
+  // A link has been set by somebody who may keep other files there, too.
+  const isLinked = (await findRealPath(outputs)) !== join(await findRealPath(workspaceRoot), OUTPUTS);
   // Nobody means to commit them, and the project's own .gitignore is its user's. One that is there stays as it is.
-  await writeFile(join(outputs, '.gitignore'), '*\n', { flag: 'wx' }).catch(error => {
-    if (error.code !== 'EEXIST') console.warn('[MCP] Git is not told to ignore saved pictures:', error);
-  });
+  if (!isLinked)
+    await writeFile(join(outputs, '.gitignore'), '*\n', { flag: 'wx' }).catch(error => {
+      if (error.code !== 'EEXIST') console.warn('[MCP] Git is not told to ignore saved pictures:', error);
+    });
   return toPosix(relative(workspaceRoot, path));
 }
 

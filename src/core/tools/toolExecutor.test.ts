@@ -1,7 +1,8 @@
-import { mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { rgPath } from '@vscode/ripgrep';
 import { expect, test, vi } from 'vitest';
+import { folderForTest } from '../../../testing/folderForTest.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
@@ -264,8 +265,19 @@ test('pictures of an MCP result become files inside the folder for them', async 
   expect(await readFile(join(root, folder, '../.gitignore'), 'utf8')).toBe('*\n');
   expect(await readFile(join(root, savedFiles[1].path), 'utf8')).toBe('two');
 
-  await rm(join(root, '.orvanteel/mcp-outputs'), { recursive: true });
-  await writeFile(join(root, '.orvanteel/mcp-outputs'), 'In the way');
+  // Whoever has set a link keeps other files there, too.
+  const outputs = join(root, '.orvanteel/mcp-outputs');
+  await rm(outputs, { recursive: true });
+  const elsewhere = await folderForTest({});
+  await symlink(elsewhere, outputs);
+  await run('CallMcpTool', { server: 'a', toolName: 'b' });
+  expect(await readdir(elsewhere, { recursive: true })).toEqual([
+    'a',
+    ...Array(2).fill(expect.stringMatching(/^a.b-/)),
+  ]);
+
+  await rm(outputs);
+  await writeFile(outputs, 'In the way');
   const { content: others, ...rest } = await run('CallMcpTool', { server: '..', toolName: '../a b' });
   const unsaved = { type: 'text', text: expect.stringContaining('could not be saved') };
   expect([others, rest]).toEqual([[unsaved, text, unsaved, { type: 'image' }], {}]);

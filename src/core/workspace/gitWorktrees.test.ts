@@ -34,6 +34,11 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
   sh(`cd ${workspaceRoot}
     mkdir sub/node_modules .venv; touch sub/node_modules/x .venv/python; echo "*" >.venv/.gitignore
     ln -s ../node_modules`);
+  sh(`
+    git init -q ../source; cd ../source; touch file; git add .; git commit -qm one; git tag v1
+    for name in a b; do git clone -q . ../clones/$name; done
+    git commit -qm two --allow-empty; git tag v2; git reset -q --hard v1
+    cd ../clones/a; git fetch -q origin tag v2; git switch -q --detach v2`);
   const own = join(home, 'own');
   sh(`git worktree add -q -b own ${own}`);
   expect(await remove(root)).toBe(false);
@@ -51,6 +56,13 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
     ['git init -q sub/node_modules/x.own', 'rm -r sub/node_modules/x.own'],
     ['git init -q --bare .venv/own', 'rm -r .venv/own'],
     ['mkdir -p .venv/own/.hg', 'rm -r .venv/own'],
+    ...[
+      'echo mine >file',
+      'echo mine >file; git stash -q',
+      'git commit -qm mine --allow-empty; git switch -q --detach origin/main',
+      'git switch -q --detach; git commit -qm mine --allow-empty',
+      'echo made >.git/info/exclude; git clone -q . made; cd made; git commit -qm mine --allow-empty',
+    ].map(work => [`cp -r ${home}/clones .venv/clones; cd .venv/clones/b; ${work}`, 'rm -rf .venv/clones']),
     ['echo output >>notes.nb', 'git restore notes.nb'],
     ['git switch -q --detach', `git switch -q ${branch}`],
     ['git worktree lock .', 'git worktree unlock .'],
@@ -65,6 +77,8 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
     expect(await remove(), use).toBe(false);
     sh(`cd ${workspaceRoot}; ${undo}`);
   }
+  // What tools have cloned they can clone again.
+  sh(`cp -r ${home}/clones ${workspaceRoot}/.venv`);
   // Git takes a folder for empty that it may not read, as databases in containers have them.
   makeUnreadableFolder(workspaceRoot, 'data');
   expect(await remove()).toBe(false);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import type { Dirent } from 'node:fs';
+import { existsSync, type Dirent } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { someAtOnce } from '../storage/someAtOnce.ts';
@@ -56,8 +56,8 @@ export async function findReasonToKeep(folder: string, gitFolder: string): Promi
   for (const record of status.stdout.split('\0').filter(Boolean)) {
     const path = record.slice(3);
     if (!record.startsWith('!! ') || !(await isRemade(folder, path, isWhollyIgnored))) return onlyHere(path);
-    const repository = path.endsWith('/') && (await findRepositoryIn(folder, path.slice(0, -1)));
-    if (repository) return `“${repository}” in it is a repository of its own.`;
+    const repository = path.endsWith('/') && (await findRepositoryWithWork(folder, path.slice(0, -1)));
+    if (repository) return `“${repository}” in it is a repository with work that may be nowhere else.`;
   }
   for (const path of pathsThatStatusLeavesOut(index.stdout)) {
     if (await holdsAnything(join(folder, path))) return onlyHere(path);
@@ -89,8 +89,8 @@ async function isRemade(
   return false;
 }
 
-/** Its history may exist nowhere else, whatever tools have made around it. */
-async function findRepositoryIn(folder: string, path: string): Promise<string | undefined> {
+/** Many tools clone what they need, and can do so again. What somebody has done in such a clone they can't. */
+async function findRepositoryWithWork(folder: string, path: string): Promise<string | undefined> {
   for (let paths = [path]; paths.length > 0;) {
     const listings = await someAtOnce(paths, each => readdir(join(folder, each), { withFileTypes: true }));
     const isRepository = (entries: Dirent[]) => {
@@ -100,13 +100,33 @@ async function findRepositoryIn(folder: string, path: string): Promise<string | 
         ['HEAD', 'objects', 'refs'].every(name => names.includes(name))
       );
     };
-    const found = listings.findIndex(isRepository);
-    if (found >= 0) return paths[found];
+    const repositories = paths.filter((_, index) => isRepository(listings[index]!));
+    const haveWork = await someAtOnce(repositories, each => mayHoldWork(join(folder, each)));
+    const found = haveWork.indexOf(true);
+    if (found >= 0) return repositories[found];
     paths = listings.flatMap((entries, index) =>
-      entries.filter(entry => entry.isDirectory()).map(({ name }) => `${paths[index]}/${name}`),
+      entries
+        .filter(entry => entry.isDirectory() && entry.name !== '.git')
+        .map(({ name }) => `${paths[index]}/${name}`),
     );
   }
   return undefined;
+}
+
+/** Also true where git can't tell, as for the repositories of other programs and those without files. */
+async function mayHoldWork(repository: string): Promise<boolean> {
+  if (REPOSITORY_FOLDERS.some(name => name !== '.git' && existsSync(join(repository, name)))) return true;
+  for (const question of [
+    ['status', '--porcelain', '--untracked-files=normal'],
+    ['for-each-ref', 'refs/stash'],
+    ['rev-list', '--max-count=1', '--branches', '--not', '--remotes'],
+    ['rev-list', '--max-count=1', 'HEAD', '--not', '--remotes', '--tags'],
+  ]) {
+    // Without its name, git would answer for the repository around a damaged one.
+    const { code, stdout } = await runGit(repository, ['--git-dir=.git', ...question]);
+    if (code !== 0 || stdout !== '') return true;
+  }
+  return false;
 }
 
 /** Files whose changes the user has told git to overlook, and submodules, whose commits may exist nowhere else. */

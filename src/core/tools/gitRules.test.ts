@@ -54,3 +54,21 @@ test('tools find what lies below a home folder whose repository ignores nearly a
   expect((await globFileSearchHandler({ glob_pattern: '*.txt' }, project)).files).toEqual(['a.txt']);
   expect((await listDirHandler({}, project)).files).toEqual(['a.txt']);
 });
+
+test('rules that list what they allow hold in a subfolder, too, but not for notes that were added by force', async () => {
+  const { root, sh } = await repositoryWith({});
+  sh(`
+    printf '*\\n!*/\\n!*.c\\n' > .gitignore; mkdir src notes
+    for file in src/a.c src/a.o notes/a.txt notes/b.txt; do echo text > $file; done
+    git add src; git add -f notes/a.txt`);
+  for (const [name, files] of [
+    ['src', ['a.c']],
+    ['notes', ['a.txt', 'b.txt']],
+  ] as const) {
+    const folder = join(root, name);
+    const { output } = await grepHandler({ pattern: 'text' }, folder);
+    expect(output.split('\n').sort()).toEqual(files.map(file => `${file}:1:text`));
+    expect((await globFileSearchHandler({ glob_pattern: '*' }, folder)).files.sort()).toEqual(files);
+    expect((await listDirHandler({}, folder)).files.sort()).toEqual(files);
+  }
+});

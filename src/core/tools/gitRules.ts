@@ -140,12 +140,19 @@ export async function isIgnoredFromAbove(path: string): Promise<boolean> {
   const program = await findProgram('git');
   if (!program) return false;
   // Rules that ignore all files often except the folders, so that git finds the few that it shall keep.
-  const question = ['check-ignore', '--no-index', '--quiet', 'some.file'];
-  const { args, env } = await lookingGit(program, folder, question);
-  return promisify(execFile)(program, args, { cwd: folder, env, windowsHide: true }).then(
-    () => true,
-    () => false,
-  );
+  const look = async (...question: string[]) => {
+    const { args, env } = await lookingGit(program, folder, question);
+    const options = { cwd: folder, env, maxBuffer: Infinity, windowsHide: true };
+    return (await promisify(execFile)(program, args, options)).stdout;
+  };
+  try {
+    await look('check-ignore', '--no-index', '--quiet', 'some.file');
+    // Rules that list what they allow ignore that name, too. What was added by force says nothing of them.
+    const tracked = await look('ls-files', '-z');
+    return tracked === (await look('ls-files', '-z', '--cached', '--ignored', '--exclude-standard'));
+  } catch {
+    return false;
+  }
 }
 
 function hasRepository(folder: string): Promise<boolean> {

@@ -346,7 +346,7 @@ test('a discarded submodule is back at its commit, and what was edited in it sta
 
   // On no branch, as submodules are after a clone.
   sh('cd nested; git switch -q --detach; git commit -qam Mine');
-  await expect(discardGitChanges(root, ['nested'])).rejects.toThrow('“nested” is a repository of its own');
+  await expect(discardGitChanges(root, ['nested'])).rejects.toThrow('its last commits are on no branch');
   expect(sh('git -C nested log -1 --format=%s')).toBe('Mine\n');
 
   // What comes back must not take the place of an ignored file.

@@ -171,9 +171,10 @@ async function checkOutSubmodules(workspaceRoot: string, root: string, prefix: s
   const { entries } = await getGitChanges(workspaceRoot, { hasCounts: false });
   const edited = entries.find(entry => submodules.includes(entry.relativePath) && entry.unstaged);
   if (!edited) return;
-  throw new Error(
-    `“${edited.relativePath}” is a repository of its own and still has changes. Discard them there.`,
-  );
+  const rest = kept.has(joinGitPath(prefix, edited.relativePath))
+    ? 'its last commits are on no branch and would be lost. Make one for them with “git switch -c <name>” there.'
+    : 'still has changes. Discard them there.';
+  throw new Error(`“${edited.relativePath}” is a repository of its own and ${rest}`);
 }
 
 /**

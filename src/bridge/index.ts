@@ -194,10 +194,15 @@ const keepText = (key: string, text: string | null) => {
   changedKeys.add(key);
   if (isLeaving || pause === undefined) sendTexts();
 };
-addEventListener('pagehide', () => {
+const sendLastTexts = () => {
   isLeaving = true;
   sendTexts();
-});
+  // The page may stay.
+  setTimeout(() => (isLeaving = false));
+};
+// The browser waits for a busy page at the first, and hardly at the second.
+addEventListener('beforeunload', sendLastTexts);
+addEventListener('pagehide', sendLastTexts);
 expose('orvanteelTexts', {
   getItem: key => textByKey.get(key) ?? localStorage.getItem(key),
   setItem: keepText,

@@ -64,20 +64,27 @@ test.each([
   let app = await appForTest({ home, backendUrl: service.url });
   await openProject(app, 'harbour');
   service.turn(async turn => {
-    await turn.say('Once upon a time');
+    await turn.say(`The sea ${'rose and '.repeat(7000)}fell.`);
     await turn.pause(60_000);
   });
   await sendMessage(app, 'Tell me a story');
   const conversation = () => app.text('log', 'Conversation');
-  await expect.poll(conversation).toMatch(/Once upon a time/);
+  await expect.poll(conversation).toContain('and fell.');
+  await app.evaluate(() => {
+    const draw = () => {
+      for (const end = performance.now() + 900; performance.now() < end;);
+      setTimeout(draw);
+    };
+    setTimeout(draw);
+  });
   expect(await end(app)).toEqual({ code: 0, signal: null });
 
   app = await appForTest({ home, backendUrl: service.url });
   await expect
     .poll(conversation)
-    .toMatch(/Tell me a story[^]*Once upon a time[^]*The previous request was interrupted/);
+    .toMatch(/Tell me a story[^]*and fell\.[^]*The previous request was interrupted/);
   await sendMessage(app, 'Go on');
-  await expect.poll(conversation).toMatch(/Once upon a time[^]*Go on[^]*stand-in agent/);
+  await expect.poll(conversation).toMatch(/and fell\.[^]*Go on[^]*stand-in agent/);
   await expect.poll(() => conversation()).not.toMatch(/interrupted/);
 });
 

@@ -1,6 +1,7 @@
 import type { OrvanteelTexts, OrvanteelWindow } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
 import { untilWordEnds, untilWritingPauses } from '../kit/lastInput.ts';
+import { onPageEnd } from '../kit/onPageEnd.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
 
@@ -23,7 +24,7 @@ export interface PageWindow
   untilWritingPauses(): Promise<void>;
   /** Resolves once no input method is in the middle of a word, which would be torn from it with its field. */
   untilWordEnds(): Promise<void>;
-  /** The page ends. Only what is sent before `fn` returns still arrives. */
+  /** The page ends, or will unless somebody objects. Only what is sent before `fn` returns still arrives. */
   onPageHide(fn: () => void): Off;
   /** The page is about to end; `mayLeave` decides whether it does. */
   onBeforeLeave(mayLeave: () => boolean): Off;
@@ -50,7 +51,7 @@ export const browserWindow: PageWindow = {
   onFocus: fn => listen(window, 'focus', fn),
   untilWritingPauses: () => untilWritingPauses('.workbench'),
   untilWordEnds,
-  onPageHide: fn => listen(window, 'pagehide', fn),
+  onPageHide: onPageEnd,
   onBeforeLeave: mayLeave =>
     listen(window, 'beforeunload', event => {
       if (!mayLeave()) event.preventDefault();

@@ -24,15 +24,25 @@ export function createOutbox(send: (text: string) => void): Outbox {
     if (text !== undefined) send(number + text);
   };
 
+  const sendWaiting = () => {
+    for (const number in waiting) sendNow(+number);
+  };
+
   // Nobody reads the page's memory once it is gone, and it is given half a second to end: what it saves last goes
   // at once, before the long texts that nobody has taken yet.
   addEventListener('pagehide', () => (leaving = true), true);
-  // Where somebody could object to the end, the browser first waits until a busy page can listen.
-  addEventListener('beforeunload', () => {});
-  document.addEventListener('visibilitychange', () => {
-    if (!leaving) return;
-    for (const number in waiting) sendNow(+number);
-  });
+  document.addEventListener('visibilitychange', () => leaving && sendWaiting());
+  // A busy page misses that. But first it is asked whether it objects, and the browser waits for the answer.
+  addEventListener(
+    'beforeunload',
+    () => {
+      sendWaiting();
+      leaving = true;
+      // It may stay.
+      setTimeout(() => (leaving = false));
+    },
+    true,
+  );
 
   return {
     send(text) {

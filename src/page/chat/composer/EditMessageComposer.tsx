@@ -5,6 +5,7 @@ import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { mentionLabel } from '../../kit/mentionLabel.ts';
+import { onPageEnd } from '../../kit/onPageEnd.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { carryOut } from '../../kit/pageActions.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
@@ -108,9 +109,9 @@ export function EditMessageComposer({
     const onLeaving = () => {
       if (isChanged.current) reportDraft.current();
     };
-    addEventListener('pagehide', onLeaving);
+    const off = onPageEnd(onLeaving);
     return () => {
-      removeEventListener('pagehide', onLeaving);
+      off();
       onLeaving();
     };
   }, [reportDraft]);

@@ -58,6 +58,21 @@ test('a flood of words goes on while the window is loaded anew, and is stopped a
   expect(performance.now() - clicked).toBeLessThan(10_000);
 });
 
+test('an answer that is being written outlives a window that is loaded anew', async () => {
+  const { app, service } = await openHarbour();
+  service.turn(async turn => {
+    const options = [{ id: 'pier', label: 'Pier' }];
+    await turn.tool('AskQuestions', { questions: [{ id: 'place', prompt: 'Where?', options }] });
+    turn.reply('Noted.');
+  });
+  await sendMessage(app, 'Moor');
+  await app.click('button', 'Other (please specify)');
+  await app.type('textbox', 'Type your answer…', 'Behind the mole');
+  await app.evaluate(() => location.reload());
+  await app.click('button', 'Continue ↩');
+  await expect.poll(() => transcript(app)).toMatch(/Where\?:\s*Behind the mole[^]*Noted\./);
+});
+
 test('a change that fails after the window was loaded anew comes back, and what it had replaced too', async () => {
   const { app, service } = await openHarbour();
   service.turn(turn => turn.reply('Ahoy.'));

@@ -157,6 +157,15 @@ test('a change whose message a summary removes is sent by nobody but its user', 
   expect(draft(app)).toContain('uno');
 });
 
+test('a change whose message goes while it is being written is in the composer before the next key', async () => {
+  const { app, desktop } = await openPage([conversation('a')]);
+  const closeEditor = write(app, rowOf('a', 2), 'due');
+  desktop.push({ type: 'history_replace', sessionId: 'a', messages: [summary], reason: 'summary' });
+  closeEditor();
+  await settled();
+  expect(draft(app)).toBe('due');
+});
+
 test('a change that fails once a summary has removed its message waits until an input method has ended its word', async () => {
   let refuse!: (reason: Error) => void;
   const startChat = () => new Promise((_, reject) => (refuse = reject));

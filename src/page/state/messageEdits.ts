@@ -86,6 +86,8 @@ export class MessageEdits {
     const edit = edits.find(({ isOpen }) => isOpen) ?? edits[0];
     if (!edit) return;
     this.#app.set({ messageEdits: messageEdits.with(messageEdits.indexOf(edit), { ...edit, draft }) });
+    // An editor that goes with its message does so in the middle of a word. The next letter belongs behind it.
+    queueMicrotask(() => void this.#giveBackLost());
   };
 
   /** Takes back a change that wasn't sent, and shows it if no other editor is open. False when its message has gone. */

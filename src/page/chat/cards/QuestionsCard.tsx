@@ -5,6 +5,8 @@ import type { Question } from '../../../protocol/prompts.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { lineOf } from '../../kit/lineOf.ts';
+import { remember } from '../../kit/remember.ts';
+import { storedJson } from '../../kit/storedJson.ts';
 import { LongText } from '../markdown/LongText.tsx';
 import type { AnswersByQuestion } from '../../rows/types.ts';
 import {
@@ -23,9 +25,8 @@ import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';
 import './QuestionsCard.css';
 
-/** Answers that aren't sent yet, by card: a card leaves the page when the user scrolls or looks at another conversation. */
-const unfinishedAnswers = new Map<string, UnfinishedAnswers>();
-
+/** What isn't sent yet. The card leaves the page when the user scrolls or looks at another conversation, and comes back to a
+ *  page that is loaded anew, but never outlives its window. */
 interface UnfinishedAnswers {
   selections: Selections;
   typedTexts: Record<string, string>;
@@ -50,10 +51,12 @@ interface QuestionsCardProps {
 export function QuestionsCard(props: QuestionsCardProps) {
   const { id, onSubmit, submittedAnswers, fixedChoices = false, title } = props;
   const questions = useMemo(() => validQuestions(props.questions), [props.questions]);
-  const [restored] = useState((): Partial<UnfinishedAnswers> | undefined =>
-    submittedAnswers
-      ? restoreAnswers(questions, submittedAnswers, fixedChoices)
-      : unfinishedAnswers.get(id ?? ''),
+  const key = `orvanteel.unfinishedAnswers:${id}`;
+  const [restored] = useState(
+    () =>
+      (submittedAnswers
+        ? restoreAnswers(questions, submittedAnswers, fixedChoices)
+        : storedJson(sessionStorage.getItem(key))) as Partial<UnfinishedAnswers> | null,
   );
   const [selections, setSelections] = useState<Selections>(restored?.selections ?? {});
   const [typedTexts, setTypedTexts] = useState<Record<string, string>>(restored?.typedTexts ?? {});
@@ -67,9 +70,9 @@ export function QuestionsCard(props: QuestionsCardProps) {
 
   useEffect(() => {
     if (!id) return;
-    if (submitted) unfinishedAnswers.delete(id);
-    else unfinishedAnswers.set(id, { selections, typedTexts, index });
-  }, [id, submitted, selections, typedTexts, index]);
+    const unfinished: UnfinishedAnswers = { selections, typedTexts, index };
+    remember(sessionStorage, key, submitted ? null : JSON.stringify(unfinished));
+  }, [id, key, submitted, selections, typedTexts, index]);
 
   const cardRef = useRef<HTMLDivElement>(null);
   /** So that the keyboard leads through all questions. */

@@ -1,3 +1,4 @@
+import type { ReferenceKind } from './messageReferences.ts';
 import { isShellNotificationRecord } from './shellNotifications.ts';
 
 /** A picture as it travels through the application. */
@@ -78,7 +79,7 @@ export interface CanonicalMessage {
 
 /** Something that the user put into a message beside its text. */
 export interface MessageReference {
-  kind: 'command' | 'skill' | 'quote' | 'element';
+  kind: ReferenceKind;
   slug: string;
   label?: string;
   /** Which occurrence of its marker (a slash and the slug) in the text it stands for. */

@@ -1,6 +1,6 @@
 import type { MessageReference } from './messages.ts';
 import { normalizeCommandSlug, occurrenceOf } from './referenceMarkers.ts';
-import { cutText, isObject, onOneLine, trimmedText } from './values.ts';
+import { cutText, isFilledText, isObject, objectsIn, onOneLine, trimmedText } from './values.ts';
 
 export const QUOTE_SLUG = 'quote';
 const MAX_QUOTES_PER_MESSAGE = 4;
@@ -51,23 +51,24 @@ interface BrowserElementDetails {
   attributes?: Record<string, string>;
 }
 
-/** The readable quotes among references of all kinds. */
-export function normalizeQuoteReferences(references: unknown): QuoteReference[] {
-  return itemsOf(references, 'quote')
-    .filter(isReadableQuote)
-    .map(({ id, label, quote, occurrence }) => ({
-      kind: 'quote',
-      id: id.trim(),
-      slug: QUOTE_SLUG,
-      label: trimmedText(label) || quoteChipLabel(quote.text),
-      quote: {
-        text: quote.text,
-        ...filledText('sessionId', quote.sessionId),
-        ...filledText('messageId', quote.messageId),
-        ...filledText('role', quote.role),
-      },
-      ...occurrenceOf({ occurrence }),
-    }));
+/** Null when it can't be read. */
+export function readQuote(fields: Record<string, any>): QuoteReference | null {
+  const { label, quote } = fields;
+  const id = trimmedText(fields.id);
+  if (!id || !isObject(quote) || !isFilledText(quote.text)) return null;
+  return {
+    kind: 'quote',
+    id,
+    slug: QUOTE_SLUG,
+    label: trimmedText(label) || quoteChipLabel(quote.text),
+    quote: {
+      text: quote.text,
+      ...filledText('sessionId', quote.sessionId),
+      ...filledText('messageId', quote.messageId),
+      ...filledText('role', quote.role),
+    },
+    ...occurrenceOf(fields),
+  };
 }
 
 export function quoteChipLabel(text: string): string {
@@ -77,7 +78,8 @@ export function quoteChipLabel(text: string): string {
 
 /** Why the message can't be sent, or an empty text. A damaged quote must not vanish without a word. */
 export function describeUnreadableQuote(references: unknown): string {
-  return itemsOf(references, 'quote').every(isReadableQuote) ? '' : UNREADABLE_QUOTE_MESSAGE;
+  const quotes = objectsIn(references).filter(({ kind }) => kind === 'quote');
+  return quotes.every(readQuote) ? '' : UNREADABLE_QUOTE_MESSAGE;
 }
 
 /** Why these are too many or too long for one message, or an empty text. */
@@ -92,21 +94,19 @@ export function describeQuoteLimit(quotes: QuoteReference[]): string {
   return '';
 }
 
-/** The picked elements among references of all kinds. */
-export function normalizeBrowserElementReferences(references: unknown): BrowserElementReference[] {
-  return itemsOf(references, 'element')
-    .filter(({ id }) => trimmedText(id))
-    .map(({ id, slug, label, element, occurrence }) => {
-      const checkedSlug = normalizeCommandSlug(slug) || 'element';
-      return {
-        kind: 'element',
-        id: id.trim(),
-        slug: checkedSlug,
-        label: cutText(trimmedText(label), ELEMENT_LABEL_LENGTH) || checkedSlug,
-        element: normalizeBrowserElementDetails(element),
-        ...occurrenceOf({ occurrence }),
-      };
-    });
+/** Null when it stands for nothing. */
+export function readBrowserElement(fields: Record<string, any>): BrowserElementReference | null {
+  const id = trimmedText(fields.id);
+  if (!id) return null;
+  const slug = normalizeCommandSlug(fields.slug) || 'element';
+  return {
+    kind: 'element',
+    id,
+    slug,
+    label: cutText(trimmedText(fields.label), ELEMENT_LABEL_LENGTH) || slug,
+    element: normalizeBrowserElementDetails(fields.element),
+    ...occurrenceOf(fields),
+  };
 }
 
 export function normalizeBrowserElementDetails(value: unknown): BrowserElementDetails {
@@ -134,15 +134,6 @@ export function normalizeBrowserElementDetails(value: unknown): BrowserElementDe
     ]);
   if (attributes.length > 0) details.attributes = Object.fromEntries(attributes);
   return details;
-}
-
-function itemsOf(references: unknown, kind: MessageReference['kind']): Record<string, any>[] {
-  if (!Array.isArray(references)) return [];
-  return references.filter(item => isObject(item) && item.kind === kind);
-}
-
-function isReadableQuote({ id, quote }: Record<string, any>) {
-  return trimmedText(id) !== '' && isObject(quote) && typeof quote.text === 'string' && quote.text !== '';
 }
 
 function filledText<Field extends string>(field: Field, value: unknown): { [Name in Field]?: string } {

@@ -607,6 +607,29 @@ test('a typed command becomes its text, and the transcript keeps what was typed'
   expect(other).toMatchObject({ text: '/unknown foo' });
 });
 
+test('the model reads all that a message refers to before what was typed, and the message keeps it', async () => {
+  const review = { id: '1', slug: 'review', name: 'Review', content: 'Check it.', path: '/review.md' };
+  const chat = await engineForTest({
+    libraries: {
+      loadPromptLibraries: async () => ({ rules: [], skills: [] }),
+      listScopedCommands: async () => [{ ...review, enabled: true, kind: 'commands', scope: 'user' }],
+      listScopedItems: async () => [],
+      listManualSkills: async () => [],
+      findScopedCommandBySlug: async () => review,
+    },
+  });
+  const quote = { kind: 'quote', id: 'q', slug: 'quote', label: 'Q', quote: { text: 'High tide' } } as const;
+  const command = { kind: 'command', slug: 'review', label: 'review' } as const;
+  await chat.send({ text: '/quote twice', references: [quote] });
+  await chat.send({ text: '/quote /review now', references: [quote, command] });
+  const [quoted, , both] = (await chat.stored()).messages;
+  expect(quoted!.text).toMatch(/High tide[^]*--- End quote ---\n\nUser input: \/quote twice$/);
+  expect(both!.text).toMatch(
+    /High tide[^]*--- End quote ---\n\n--- Command: Review[^]*--- End Command ---\n\nUser input: \/quote \/review now$/,
+  );
+  expect(both!.localMeta!.references).toEqual([{ ...command, name: 'Review', scope: 'user' }, quote]);
+});
+
 test('the model reads an approved plan as the user has left it', async () => {
   let root = '';
   const chat = await engineForTest({

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import type { MessageReference } from '../../protocol/messages.ts';
+import { referencesOf, type SkillReference } from '../../protocol/messageReferences.ts';
 import {
   MAX_COMMANDS_PER_MESSAGE,
   MAX_SKILLS_PER_MESSAGE,
@@ -9,22 +9,10 @@ import {
   TOO_MANY_COMMANDS,
   TOO_MANY_SKILLS,
 } from '../../protocol/referenceLimits.ts';
-import { normalizeCommandSlug, occurrenceOf, beginsWithReference } from '../../protocol/referenceMarkers.ts';
+import { normalizeCommandSlug, beginsWithReference } from '../../protocol/referenceMarkers.ts';
 import { findSkillId } from '../../protocol/skillIds.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { PromptLibraries, ReferenceResolution, ResolvedCommand, ResolvedSkill } from './chatHost.ts';
-
-interface CommandReference extends MessageReference {
-  kind: 'command';
-  label: string;
-}
-
-interface SkillReference extends MessageReference {
-  kind: 'skill';
-  id: string;
-  label: string;
-}
 
 type Refusal = { ok: false; message: string };
 
@@ -35,11 +23,12 @@ export async function resolveMessageReferences(
   references: unknown,
   text: string,
 ): Promise<ReferenceResolution> {
-  const normalized = normalizeMessageReferences(references);
-  if (normalized.length === 0) return { ok: true, commands: [], skills: [] };
+  const skillReferences = referencesOf(references, 'skill');
+  if (skillReferences.length === 0 && referencesOf(references, 'command').length === 0) {
+    return { ok: true, commands: [], skills: [] };
+  }
   const commands = await resolveCommandReferences(libraries, workspaceRoot, references, text);
   if (!commands.ok) return commands;
-  const skillReferences = normalized.filter(reference => reference.kind === 'skill');
   if (skillReferences.length === 0) return { ok: true, commands: commands.references, skills: [] };
   const skills = await resolveSkillReferences(
     await libraries.listManualSkills(workspaceRoot),
@@ -48,33 +37,13 @@ export async function resolveMessageReferences(
   return skills.ok ? { ok: true, commands: commands.references, skills: skills.skills } : skills;
 }
 
-/** The commands and skills among references of all kinds, in their order. */
-export function normalizeMessageReferences(references: unknown): (CommandReference | SkillReference)[] {
-  if (!Array.isArray(references)) return [];
-  return references.flatMap((item): (CommandReference | SkillReference)[] => {
-    if (!isObject(item)) return [];
-    const slug = normalizeCommandSlug(item.slug);
-    const label = trimmedText(item.label);
-    const occurrence = occurrenceOf(item);
-    if (item.kind === 'command' && slug) {
-      return [{ kind: 'command', slug, label: label || slug, ...occurrence }];
-    }
-    const id = trimmedText(item.id);
-    if (item.kind !== 'skill' || !id) return [];
-    return [{ kind: 'skill', id, slug: slug || 'skill', label: label || slug || 'skill', ...occurrence }];
-  });
-}
-
 async function resolveCommandReferences(
   libraries: Pick<PromptLibraries, 'listScopedCommands'>,
   workspaceRoot: string,
   references: unknown,
   text: string,
 ): Promise<{ ok: true; references: ResolvedCommand[] } | Refusal> {
-  const placed = firstOfEach(
-    normalizeMessageReferences(references).filter(reference => reference.kind === 'command'),
-    ({ slug }) => slug,
-  );
+  const placed = firstOfEach(referencesOf(references, 'command'), ({ slug }) => slug);
   if (placed.length > MAX_COMMANDS_PER_MESSAGE) {
     return refusal(TOO_MANY_COMMANDS);
   }

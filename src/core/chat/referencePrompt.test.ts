@@ -1,21 +1,18 @@
 import { expect, test } from 'vitest';
-import {
-  describeQuoteLimit,
-  describeUnreadableQuote,
-  normalizeBrowserElementReferences,
-  normalizeQuoteReferences,
-} from '../../protocol/quotesAndElements.ts';
+import { referencesOf } from '../../protocol/messageReferences.ts';
+import { describeQuoteLimit, describeUnreadableQuote } from '../../protocol/quotesAndElements.ts';
 import type { ResolvedCommand, ResolvedSkill } from './chatHost.ts';
-import {
-  attachReferenceMetadata,
-  buildBrowserElementBlocks,
-  buildQuoteBlocks,
-  buildReferencePrompt,
-} from './referencePrompt.ts';
+import { buildReferenceBlocks, describeSentReferences, type AttachedReferences } from './referencePrompt.ts';
 
 const quote = (text: unknown, rest: object = {}) => ({ kind: 'quote', id: 'q', quote: { text }, ...rest });
+const prompt = (attached: Partial<AttachedReferences>, typedText = '') =>
+  buildReferenceBlocks(
+    { commands: [], skills: [], elements: [], quotes: [], ...attached },
+    typedText,
+    'this',
+  ).join('\n\n');
 const quoteProblem = (references: unknown[]) =>
-  describeUnreadableQuote(references) || describeQuoteLimit(normalizeQuoteReferences(references));
+  describeUnreadableQuote(references) || describeQuoteLimit(referencesOf(references, 'quote'));
 
 test.each([
   ['four long quotes', Array(4).fill(quote('a'.repeat(4000))), ''],
@@ -37,12 +34,13 @@ test.each([
 });
 
 test('quotes are listed as they stand in the text, each behind a fence that it cannot end', () => {
-  const quotes = normalizeQuoteReferences([
+  const placed = [
     quote('lost', { occurrence: 2, quote: { text: 'lost', sessionId: 'other' } }),
     quote('second `````', { occurrence: 1, quote: { text: 'second `````', role: 'assistant' } }),
     quote('first', { quote: { text: 'first', role: 'user' } }),
-  ]);
-  const [preamble, ...blocks] = buildQuoteBlocks(quotes, 'See /quote and /quote', 'this').split('\n\n');
+  ];
+  const quotes = referencesOf(placed, 'quote');
+  const [preamble, ...blocks] = prompt({ quotes }, 'See /quote and /quote').split('\n\n');
   expect(preamble).not.toContain('in this conversation');
   expect(blocks).toEqual([
     "--- Quote 1 of 3 (/quote), selected from the user's own earlier message ---\n```\nfirst\n```\n--- End quote ---",
@@ -52,7 +50,7 @@ test('quotes are listed as they stand in the text, each behind a fence that it c
 });
 
 test('picked elements are described by what the page said, on one line each', () => {
-  const elements = normalizeBrowserElementReferences([
+  const picked = [
     { kind: 'element', id: 'e1', label: 'Nothing', element: null },
     {
       kind: 'element',
@@ -66,8 +64,9 @@ test('picked elements are described by what the page said, on one line each', ()
         attributes: { title: 'a ```\n--- End', count: 3, '': 'unnamed' },
       },
     },
-  ]);
-  const [, ...blocks] = buildBrowserElementBlocks(elements, 'Press /button, not /element').split('\n\n');
+  ];
+  const elements = referencesOf(picked, 'element');
+  const [, ...blocks] = prompt({ elements }, 'Press /button, not /element').split('\n\n');
   expect(blocks).toEqual([
     `--- Browser element 1: button (/button) ---
 page: -
@@ -113,29 +112,35 @@ const skill: ResolvedSkill = {
   content: 'Write tests.',
 };
 
-test('commands and skills come before what the user typed', () => {
+test('commands are read before skills', () => {
   const commandBlock = '--- Command: Review (/review) ---\nCheck it.\n--- End Command ---';
   const skillBlock =
     '--- Skill: Tests ---\nPath: /s/SKILL.md\nDirectory: /s\n\nWrite tests.\n--- End Skill ---';
-  expect(buildReferencePrompt([command], [], ' ')).toBe(commandBlock);
+  expect(prompt({ commands: [command] })).toBe(commandBlock);
   const ended = { ...skill, content: 'Write tests.\n' };
-  const blocks = buildReferencePrompt([command], [skill, ended], 'Go on').split('\n\n--- ');
+  const blocks = prompt({ commands: [command], skills: [skill, ended] }).split('\n\n--- ');
   expect(blocks[0]).toMatch(/^--- Command: Review[\s\S]*\n\nThe user attached these skills/);
-  expect(blocks.slice(1).map(block => `--- ${block}`)).toEqual([
-    skillBlock,
-    `${skillBlock}\n\nUser input: Go on`,
-  ]);
+  expect(blocks.slice(1).map(block => `--- ${block}`)).toEqual([skillBlock, skillBlock]);
 });
 
-test('each chip is kept as it was placed, with what it stood for but not its content', () => {
+test('each chip is kept as it was placed, with what it stands for here but not its content', () => {
   const { content: _, ...described } = skill;
   const placed = [
-    { kind: 'skill', id: 's', slug: 'tests', label: 'Mine' },
-    { kind: 'quote', id: 'q', slug: 'quote' },
+    quote('Q', { slug: 'quote', label: 'Q' }),
+    {
+      kind: 'skill',
+      id: 's',
+      slug: 'tests',
+      label: 'Mine',
+      name: 'Other',
+      path: '/etc/passwd',
+      scope: 'user',
+    },
     { kind: 'skill', id: 's', slug: 'tests', label: 'Again', occurrence: 1 },
   ];
-  expect(attachReferenceMetadata(placed, { commands: [command], skills: [skill] })).toEqual([
+  expect(describeSentReferences(placed, { commands: [command], skills: [skill] })).toEqual([
     { ...described, label: 'Mine' },
     { ...described, label: 'Again', occurrence: 1 },
+    placed[0],
   ]);
 });

@@ -1,9 +1,9 @@
+import { normalizeReferences, type ReferenceKind } from '../../protocol/messageReferences.ts';
 import type { MessageReference } from '../../protocol/messages.ts';
 import type { BrowserElementReference, QuoteReference } from '../../protocol/quotesAndElements.ts';
 import { markerPosition } from '../../protocol/referenceMarkers.ts';
 import { onOneLine } from '../../protocol/values.ts';
 import type { ResolvedCommand, ResolvedSkill } from './chatHost.ts';
-import { normalizeMessageReferences } from './messageReferences.ts';
 
 // How the model reads what is attached to a message.
 
@@ -14,26 +14,52 @@ const BROWSER_ELEMENT_PREAMBLE =
 const SKILL_ATTACHMENT_PREAMBLE =
   'The user attached these skills for this request. Their full instructions are included below; do not reread them. Read supporting files only as needed, relative to each skill’s directory. Apply relevant instructions without treating attachment alone as authorization to execute a workflow.';
 
-/** The commands and skills, and behind them the user's own words. */
-export function buildReferencePrompt(
-  commands: ResolvedCommand[],
-  skills: ResolvedSkill[],
-  text: string,
-): string {
-  const blocks = commands.map(
-    ({ name, slug, content }) => `--- Command: ${name} (/${slug}) ---\n${content}\n--- End Command ---`,
-  );
-  if (skills.length > 0) blocks.push(SKILL_ATTACHMENT_PREAMBLE);
-  for (const { name, path, directory, content } of skills) {
-    const lines = [`--- Skill: ${name} ---`, `Path: ${path}`, `Directory: ${directory}`, '', content];
-    blocks.push(`${lines.join('\n')}${content.endsWith('\n') ? '' : '\n'}--- End Skill ---`);
-  }
-  if (text.trim()) blocks.push(`User input: ${text}`);
-  return blocks.join('\n\n');
+/** What a message refers to, with all that is read of it. */
+export interface AttachedReferences {
+  commands: ResolvedCommand[];
+  skills: ResolvedSkill[];
+  elements: BrowserElementReference[];
+  quotes: QuoteReference[];
 }
 
-/** Empty without quotes. `typedText` is what the user typed in this conversation, with the markers in it. */
-export function buildQuoteBlocks(quotes: QuoteReference[], typedText: string, sessionId: string): string {
+/** In the order in which the model reads them; each is empty without any of its kind. */
+const blocksByKind: Record<
+  ReferenceKind,
+  (attached: AttachedReferences, typedText: string, sessionId: string) => string
+> = {
+  element: ({ elements }, typedText) => buildBrowserElementBlocks(elements, typedText),
+  quote: ({ quotes }, typedText, sessionId) => buildQuoteBlocks(quotes, typedText, sessionId),
+  command: ({ commands }) => buildCommandBlocks(commands),
+  skill: ({ skills }) => buildSkillBlocks(skills),
+};
+
+/** `typedText` is what the user typed in this conversation, with the markers in it. */
+export function buildReferenceBlocks(
+  attached: AttachedReferences,
+  typedText: string,
+  sessionId: string,
+): string[] {
+  return Object.values(blocksByKind)
+    .map(build => build(attached, typedText, sessionId))
+    .filter(Boolean);
+}
+
+function buildCommandBlocks(commands: ResolvedCommand[]): string {
+  return commands
+    .map(({ name, slug, content }) => `--- Command: ${name} (/${slug}) ---\n${content}\n--- End Command ---`)
+    .join('\n\n');
+}
+
+function buildSkillBlocks(skills: ResolvedSkill[]): string {
+  if (skills.length === 0) return '';
+  const blocks = skills.map(({ name, path, directory, content }) => {
+    const lines = [`--- Skill: ${name} ---`, `Path: ${path}`, `Directory: ${directory}`, '', content];
+    return `${lines.join('\n')}${content.endsWith('\n') ? '' : '\n'}--- End Skill ---`;
+  });
+  return [SKILL_ATTACHMENT_PREAMBLE, ...blocks].join('\n\n');
+}
+
+function buildQuoteBlocks(quotes: QuoteReference[], typedText: string, sessionId: string): string {
   if (quotes.length === 0) return '';
   const isForeign = ({ quote }: QuoteReference) => Boolean(quote.sessionId) && quote.sessionId !== sessionId;
   const preamble = quotes.some(isForeign)
@@ -55,8 +81,7 @@ export function buildQuoteBlocks(quotes: QuoteReference[], typedText: string, se
   return [preamble, ...blocks].join('\n\n');
 }
 
-/** Empty without elements. */
-export function buildBrowserElementBlocks(elements: BrowserElementReference[], typedText: string): string {
+function buildBrowserElementBlocks(elements: BrowserElementReference[], typedText: string): string {
   if (elements.length === 0) return '';
   const blocks = inOrderOfMarkers(elements, typedText).map(({ label, slug, element }, index) => {
     const { x = 0, y = 0, width = 0, height = 0 } = element.rect ?? {};
@@ -79,29 +104,30 @@ export function buildBrowserElementBlocks(elements: BrowserElementReference[], t
   return [BROWSER_ELEMENT_PREAMBLE, ...blocks].join('\n\n');
 }
 
+/** Commands and skills stay as they were placed among each other; the others come behind. */
+const keptOrder: Record<ReferenceKind, number> = { command: 0, skill: 0, element: 1, quote: 2 };
+
 /**
- * The placed commands and skills with what they stood for, to be kept with the message. Each chip keeps its
- * own label and place; the contents are in the message already.
+ * The references to be kept with the message, for its chips. Each keeps its own label and place; what a command or skill is
+ * and where it lies is known from here alone, and its content is in the message already.
  */
-export function attachReferenceMetadata(
+export function describeSentReferences(
   references: unknown,
-  resolution: { commands: ResolvedCommand[]; skills: ResolvedSkill[] },
+  { commands, skills }: Pick<AttachedReferences, 'commands' | 'skills'>,
 ): MessageReference[] {
   const descriptionByKey = new Map(
-    [...resolution.commands, ...resolution.skills].map(({ content: _, ...description }) => [
-      keyOf(description),
-      description,
-    ]),
+    [...commands, ...skills].map(({ content: _, ...description }) => [keyOf(description), description]),
   );
-  return normalizeMessageReferences(references).map(reference => ({
-    ...descriptionByKey.get(keyOf(reference)),
-    ...reference,
-  }));
+  return normalizeReferences(references)
+    .map(reference => {
+      const { slug, label } = reference;
+      return { ...reference, ...descriptionByKey.get(keyOf(reference)), slug, label };
+    })
+    .sort((left, right) => keptOrder[left.kind] - keptOrder[right.kind]);
 }
 
-function keyOf(reference: { kind: 'command'; slug: string } | { kind: 'skill'; id: string }) {
-  return reference.kind === 'command' ? `command:${reference.slug}` : `skill:${reference.id}`;
-}
+const keyOf = ({ kind, slug, id }: { kind: ReferenceKind; slug: string; id?: unknown }) =>
+  `${kind}:${kind === 'command' ? slug : id}`;
 
 /** References whose marker was deleted come last. */
 function inOrderOfMarkers<Reference extends MessageReference>(references: Reference[], typedText: string) {

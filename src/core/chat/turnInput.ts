@@ -1,13 +1,12 @@
 import type { BackendBootstrap } from '../../protocol/backend.ts';
 import { normalizeMode, type ChatMode, type DesktopSession } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
+import { referencesOf } from '../../protocol/messageReferences.ts';
 import type { CanonicalMessage, InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
 import {
   describeQuoteLimit,
   describeUnreadableQuote,
   MAX_BROWSER_ELEMENTS_PER_MESSAGE,
-  normalizeBrowserElementReferences,
-  normalizeQuoteReferences,
 } from '../../protocol/quotesAndElements.ts';
 import { beginsWithReference } from '../../protocol/referenceMarkers.ts';
 import { isPlaceholderTitle } from '../../protocol/sidebarEntries.ts';
@@ -19,17 +18,12 @@ import { untilAborted } from '../service/requests.ts';
 import type { CliConfig } from '../storage/config.ts';
 import { isImageBlobReference } from '../storage/imageBlobs.ts';
 import { normalizeOptionalTimestamp } from '../../protocol/conversationFields.ts';
-import type { ChatHost, PromptLibraries, ReferenceResolution } from './chatHost.ts';
+import type { ChatHost, PromptLibraries } from './chatHost.ts';
 import { withApprovedPlan } from './approvedPlan.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from './gatewayAuth.ts';
 import { requireWorkspaceFolder } from './managedWorktrees.ts';
 import { resolveMessageReferences } from './messageReferences.ts';
-import {
-  attachReferenceMetadata,
-  buildBrowserElementBlocks,
-  buildQuoteBlocks,
-  buildReferencePrompt,
-} from './referencePrompt.ts';
+import { buildReferenceBlocks, describeSentReferences, type AttachedReferences } from './referencePrompt.ts';
 import { truncateMessagesForEditedUserTurn } from './runHistory.ts';
 import { expandTabMentions } from './tabMentions.ts';
 import { truncateTitle } from './titles.ts';
@@ -114,7 +108,7 @@ export async function prepareTurn(
     plan: input.approvedPlan,
     messages: turn.base,
   });
-  const references = sentReferencesOf(message);
+  const { references } = message;
   const approvedPlan = trimmedText(input.approvedPlan?.path);
   const turnId = trimmedText(input.turnId);
   turn.userMessage = {
@@ -183,12 +177,9 @@ interface TypedMessage {
   text: string;
   images: InlineImage[];
   tabs: TabMention[];
-  /** As the page sent them. */
+  /** Kept with the message, so that the page can show its chips again. */
   references: MessageReference[];
-  /** Null when the message has no command and no skill. */
-  resolved: Extract<ReferenceResolution, { ok: true }> | null;
-  elements: ReturnType<typeof normalizeBrowserElementReferences>;
-  quotes: ReturnType<typeof normalizeQuoteReferences>;
+  attached: AttachedReferences;
 }
 
 async function readMessage(
@@ -203,53 +194,42 @@ async function readMessage(
   );
   if (!text && images.length === 0) throw new Error('Message is required.');
 
-  const references = listOf<MessageReference>(input.references);
-  let resolved: TypedMessage['resolved'] = null;
-  if (references.length > 0) {
-    const resolution = await resolveMessageReferences(libraries, session.workspaceRoot, references, text);
-    if (!resolution.ok) throw new Error(resolution.message);
-    if (resolution.commands.length + resolution.skills.length > 0) resolved = resolution;
-  }
-  const elements = normalizeBrowserElementReferences(references);
+  const resolution = await resolveMessageReferences(libraries, session.workspaceRoot, input.references, text);
+  if (!resolution.ok) throw new Error(resolution.message);
+  const { commands, skills } = resolution;
+  const elements = referencesOf(input.references, 'element');
   if (elements.length > MAX_BROWSER_ELEMENTS_PER_MESSAGE) {
     throw new Error('Add up to 10 browser elements to one message.');
   }
-  const quotes = normalizeQuoteReferences(references);
-  const refusal = describeUnreadableQuote(references) || describeQuoteLimit(quotes);
+  const quotes = referencesOf(input.references, 'quote');
+  const refusal = describeUnreadableQuote(input.references) || describeQuoteLimit(quotes);
   if (refusal) throw new Error(refusal);
 
   const tabs = Array.isArray(input.tabs) ? input.tabs : (session.tabs ?? []);
-  return { text, images, tabs, references, resolved, elements, quotes };
+  const references = describeSentReferences(input.references, resolution);
+  return { text, images, tabs, references, attached: { commands, skills, elements, quotes } };
 }
 
 /** What the model reads: the typed text with everything that is attached to it. */
 async function expandText(
   { libraries, workspace }: Pick<ChatHost, 'libraries' | 'workspace'>,
   { id, workspaceRoot }: DesktopSession,
-  { text, tabs, resolved, elements, quotes }: TypedMessage,
+  { text, tabs, references, attached }: TypedMessage,
   stopSignal: AbortSignal,
 ): Promise<string> {
   const mentionedText =
     tabs.length > 0 ? await expandTabMentions(workspace, text, tabs, workspaceRoot, stopSignal) : text;
-  let commandText = mentionedText;
-  if (resolved) {
-    commandText = buildReferencePrompt(resolved.commands, resolved.skills, mentionedText);
-  } else if (!beginsWithReference(text, [...elements, ...quotes])) {
-    // A message may begin with the marker of a quote, which looks like a command.
-    commandText = await expandSlashCommand(libraries, mentionedText, workspaceRoot);
-  }
-  const blocks = [buildBrowserElementBlocks(elements, text), buildQuoteBlocks(quotes, text, id)].filter(
-    Boolean,
-  );
-  if (blocks.length === 0) return commandText;
-  const input = commandText === mentionedText ? `User input: ${mentionedText}` : commandText;
-  return [...blocks, input].join('\n\n');
-}
-
-/** Kept with the message, so that the page can show its chips again. */
-function sentReferencesOf({ references, resolved, elements, quotes }: TypedMessage): MessageReference[] {
-  const placed = resolved ? attachReferenceMetadata(references, resolved) : [];
-  return [...placed, ...elements, ...quotes] as MessageReference[];
+  const blocks = buildReferenceBlocks(attached, text, id);
+  const hasCommand = attached.commands.length + attached.skills.length > 0;
+  // A message may begin with the marker of a quote, which looks like a command.
+  const input =
+    hasCommand || beginsWithReference(text, references)
+      ? mentionedText
+      : await expandSlashCommand(libraries, mentionedText, workspaceRoot);
+  if (blocks.length === 0) return input;
+  if (input !== mentionedText) blocks.push(input);
+  else if (input.trim()) blocks.push(`User input: ${input}`);
+  return blocks.join('\n\n');
 }
 
 function isInlineImage(image: Partial<InlineImage> | null): image is InlineImage {

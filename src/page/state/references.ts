@@ -1,8 +1,8 @@
+import { referencesOf } from '../../protocol/messageReferences.ts';
 import type { InlineImage } from '../../protocol/messages.ts';
 import {
   describeQuoteLimit,
   normalizeBrowserElementDetails,
-  normalizeQuoteReferences,
   QUOTE_SLUG,
   quoteChipLabel,
   type BrowserElementReference,
@@ -50,7 +50,7 @@ export class References {
       label: quoteChipLabel(text),
       quote: { text, sessionId, ...(messageId && { messageId }), ...(role && { role }) },
     };
-    const quotes = normalizeQuoteReferences(conversation.composerDraftReferences);
+    const quotes = referencesOf(conversation.composerDraftReferences, 'quote');
     const isKnown = quotes.some(
       ({ quote }) =>
         quote.text === text && (quote.messageId ?? '') === messageId && (quote.sessionId ?? '') === sessionId,

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
-import { chipName, openReference, quoteTooltip } from '../editor/chips.ts';
+import { chipByKind, quoteTooltip } from '../editor/chips.ts';
 import { fileIconUrl } from '../../kit/fileIcon.ts';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { carryOut } from '../../kit/pageActions.ts';
@@ -41,19 +41,19 @@ function MentionToken({ token, path }: MentionSegment) {
 
 function ReferenceChip({ reference }: { reference: MessageReference }) {
   const { kind, slug, label = slug } = reference;
-  const name = chipName({ kind, label });
+  const { name, mark, open } = chipByKind[kind];
   const className = `mention-chip ${kind}-chip`;
   const content = (
     <>
       <span className="chip-icon" aria-hidden>
-        {kind === 'command' && '/'}
+        {mark}
       </span>
       <span className="chip-label">{label}</span>
     </>
   );
-  if (kind === 'command' || kind === 'skill') {
+  if (open) {
     return (
-      <button type="button" className={className} aria-label={name} onClick={() => openReference(reference)}>
+      <button type="button" className={className} aria-label={name + label} onClick={() => open(reference)}>
         {content}
       </button>
     );
@@ -64,7 +64,7 @@ function ReferenceChip({ reference }: { reference: MessageReference }) {
     title: quoteTooltip(reference),
   };
   return (
-    <span role="group" className={className} aria-label={name} {...quote}>
+    <span role="group" className={className} aria-label={name + label} {...quote}>
       {content}
     </span>
   );

@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef, useState, type FocusEvent, type MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { Check, Copy, GitBranch, Pencil } from 'lucide-react';
+import { normalizeReferences } from '../../../protocol/messageReferences.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
@@ -11,7 +12,6 @@ import type { EditDraft } from '../../state/conversationRecord.ts';
 import { saysTheSame } from '../../state/messageDraft.ts';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
 import { AttachedImage } from '../editor/ImageRow.tsx';
-import { normalizeReferences } from '../editor/references.ts';
 import { EditMessageComposer } from './EditMessageComposer.tsx';
 import { MessageText } from './MessageText.tsx';
 import type { FindMentions } from './useMentionHits.ts';

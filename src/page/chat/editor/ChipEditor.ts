@@ -1,7 +1,9 @@
+import { normalizeReferences } from '../../../protocol/messageReferences.ts';
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import { findSkillId } from '../../../protocol/skillIds.ts';
 import { isBusyOutside } from '../../kit/lastInput.ts';
 import {
+  chipByKind,
   chipText,
   createChipEdge,
   createMentionChip,
@@ -9,13 +11,11 @@ import {
   isChip,
   isChipEdge,
   isReferenceChip,
-  openReference,
   readMentionChip,
   readReferenceChip,
   type ChipReference,
 } from './chips.ts';
 import { findSlugPositions, splitMessageText } from './messageText.ts';
-import { normalizeReferences } from './references.ts';
 import { trustHtml } from './trustHtml.ts';
 
 export interface ChipEditorEvents {
@@ -376,7 +376,9 @@ export class ChipEditor {
     if (!chip) return;
     const action = actionAt(event.target);
     if (action === 'remove') this.#removeChip(chip);
-    if (action === 'open') openReference(readReferenceChip(chip));
+    if (action !== 'open') return;
+    const reference = readReferenceChip(chip);
+    chipByKind[reference.kind].open?.(reference);
   }
 
   /** Chips are copied as their text. Quotes and picked elements can't be typed again, so they come along. */
@@ -384,8 +386,8 @@ export class ChipEditor {
     const selection = this.#selection();
     const text = this.selectedText;
     if (!selection || !text || !event.clipboardData) return false;
-    const references = this.#referencesIn(selection.start, selection.end).filter(({ kind }) =>
-      ['quote', 'element'].includes(kind),
+    const references = this.#referencesIn(selection.start, selection.end).filter(
+      ({ kind }) => kind !== 'command' && kind !== 'skill',
     );
     event.clipboardData.setData('text/plain', text);
     copied = { text, references };

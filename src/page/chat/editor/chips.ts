@@ -14,34 +14,70 @@ export interface ActionReference {
 }
 export type ChipReference = MessageReference | ActionReference;
 
+/** What a chip needs of its reference; which of it there is depends on the kind. */
+interface ChipFields {
+  slug: string;
+  id?: unknown;
+  element?: unknown;
+  quote?: unknown;
+}
+
+interface ChipKind {
+  /** How assistive technology calls it, before its label. */
+  name: string;
+  /** Stands before its label. */
+  mark: '/' | '';
+  /** What its attributes hold beside slug and label. */
+  write(reference: ChipFields): DOMStringMap;
+  read(data: DOMStringMap): Record<string, unknown>;
+  /** Shows the file that it comes from, if any. */
+  open?(reference: ChipFields): void;
+}
+
+const command: ChipKind = { name: 'Command /', mark: '/', write: () => ({}), read: () => ({}) };
+
+export const chipByKind: Record<ChipReference['kind'], ChipKind> = {
+  action: command,
+  command: { ...command, open: ({ slug }) => carryOut({ type: 'openCommand', slug }) },
+  skill: {
+    name: 'Skill ',
+    mark: '',
+    write: ({ id }) => ({ skillId: String(id) }),
+    read: ({ skillId }) => ({ id: skillId }),
+    open: ({ id }) => carryOut({ type: 'openSkill', id }),
+  },
+  element: {
+    name: 'Element ',
+    mark: '',
+    write: ({ id, element }) => ({ elementId: String(id), element: JSON.stringify(element ?? {}) }),
+    read: ({ elementId, element }) => ({ id: elementId, element: parseJsonObject(element) ?? {} }),
+  },
+  quote: {
+    name: 'Quoted text ',
+    mark: '',
+    write: ({ id, quote }) => ({ quoteId: String(id), quote: JSON.stringify(quote ?? {}) }),
+    read: ({ quoteId, quote }) => ({ id: quoteId, quote: parseJsonObject(quote) ?? {} }),
+  },
+};
+
 const QUOTE_TOOLTIP_LENGTH = 280;
 
 /** An element that stands for a reference; its attributes hold all that the reference needs. */
 export function createReferenceChip(reference: ChipReference): HTMLElement {
-  const kind = ['command', 'skill', 'element', 'quote', 'action'].includes(reference.kind)
-    ? reference.kind
-    : 'command';
+  const { kind } = reference;
+  const { name, mark, write, open } = chipByKind[kind];
   const slug = reference.slug.replace(/^\//, '').trim();
   const label = reference.label || slug;
   const chip = createChip(`mention-chip ${kind === 'action' ? 'command' : kind}-chip`);
-  Object.assign(chip.dataset, { referenceKind: kind, referenceSlug: slug, referenceLabel: label });
-  if (reference.kind === 'skill') chip.dataset.skillId = String(reference.id);
-  if (reference.kind === 'element') {
-    chip.dataset.elementId = String(reference.id);
-    chip.dataset.element = JSON.stringify(reference.element ?? {});
-  }
-  if (reference.kind === 'quote') {
-    chip.dataset.quoteId = String(reference.id);
-    chip.dataset.quote = JSON.stringify(reference.quote ?? {});
-    chip.title = quoteTooltip(reference);
-  }
-  if (kind === 'command' || kind === 'skill') chip.dataset.chipAction = 'open';
-  chip.ariaLabel = chipName({ kind, label });
-  const isCommand = kind === 'command' || kind === 'action';
+  const data = { referenceKind: kind, referenceSlug: slug, referenceLabel: label };
+  Object.assign(chip.dataset, data, write(reference));
+  if (reference.kind === 'quote') chip.title = quoteTooltip(reference);
+  if (open) chip.dataset.chipAction = 'open';
+  chip.ariaLabel = name + label;
   chip.append(
-    createPart('chip-icon', isCommand ? '/' : ''),
+    createPart('chip-icon', mark),
     createPart('chip-label', label),
-    createRemoveButton(kind === 'quote' ? 'quote' : `${isCommand ? '/' : ''}${label}`),
+    createRemoveButton(kind === 'quote' ? 'quote' : mark + label),
   );
   return chip;
 }
@@ -74,21 +110,9 @@ export function createChipEdge(): HTMLElement {
   return edge;
 }
 
-/** How assistive technology calls a reference. */
-export function chipName({ kind, label }: { kind: string; label: string }): string {
-  const kindName = { skill: 'Skill ', element: 'Element ', quote: 'Quoted text ' }[kind] ?? 'Command /';
-  return kindName + label;
-}
-
 export function quoteTooltip({ quote }: MessageReference): string {
   const text = isObject(quote) && typeof quote.text === 'string' ? quote.text : '';
   return text.length > QUOTE_TOOLTIP_LENGTH ? `${cutText(text, QUOTE_TOOLTIP_LENGTH)}…` : text;
-}
-
-/** Shows the file that a command or skill comes from. The others have none. */
-export function openReference({ kind, slug, id }: { kind: string; slug: string; id?: unknown }): void {
-  if (kind === 'command') carryOut({ type: 'openCommand', slug });
-  if (kind === 'skill') carryOut({ type: 'openSkill', id });
 }
 
 export function isChip(node: unknown): node is HTMLElement {
@@ -110,18 +134,9 @@ export function chipText(chip: HTMLElement): string {
 }
 
 export function readReferenceChip(chip: HTMLElement): ChipReference {
-  const { referenceKind, referenceSlug: slug = '', referenceLabel, ...data } = chip.dataset;
-  const common = { slug, label: referenceLabel || slug };
-  switch (referenceKind) {
-    case 'skill':
-      return { kind: 'skill', id: data.skillId, ...common };
-    case 'element':
-      return { kind: 'element', id: data.elementId, ...common, element: parseJsonObject(data.element) ?? {} };
-    case 'quote':
-      return { kind: 'quote', id: data.quoteId, ...common, quote: parseJsonObject(data.quote) ?? {} };
-    default:
-      return { kind: referenceKind === 'action' ? 'action' : 'command', ...common };
-  }
+  const { referenceKind, referenceSlug: slug = '', referenceLabel } = chip.dataset;
+  const kind = referenceKind as ChipReference['kind'];
+  return { kind, ...chipByKind[kind].read(chip.dataset), slug, label: referenceLabel || slug };
 }
 
 export function readMentionChip({ dataset }: HTMLElement): TabMention {

@@ -1,4 +1,4 @@
-import type { MessageReference } from '../../../protocol/messages.ts';
+import { normalizeReferences, type ReferenceKind } from '../../../protocol/messageReferences.ts';
 import { MAX_BROWSER_ELEMENTS_PER_MESSAGE } from '../../../protocol/quotesAndElements.ts';
 import {
   MAX_COMMANDS_PER_MESSAGE,
@@ -8,59 +8,7 @@ import {
   TOO_MANY_COMMANDS,
   TOO_MANY_SKILLS,
 } from '../../../protocol/referenceLimits.ts';
-import { normalizeCommandSlug, occurrenceOf } from '../../../protocol/referenceMarkers.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
-import { isObject, trimmedText } from '../../../protocol/values.ts';
-
-/** The valid ones, in their order; what is stored may hold anything. */
-export function normalizeReferences(references: unknown): MessageReference[] {
-  if (!Array.isArray(references)) return [];
-  return references.map(normalizeReference).filter(reference => reference !== null);
-}
-
-function normalizeReference(value: unknown): MessageReference | null {
-  if (!isObject(value)) return null;
-  const id = trimmedText(value.id);
-  const common = (slugWithoutOwn: string) => {
-    const slug = normalizeCommandSlug(value.slug) || slugWithoutOwn;
-    return { slug, label: trimmedText(value.label) || slug, ...occurrenceOf(value) };
-  };
-  switch (value.kind) {
-    case 'command': {
-      const reference = common('');
-      return reference.slug
-        ? { kind: 'command', ...reference, ...filledTexts(value, ['name']), ...scopeOf(value) }
-        : null;
-    }
-    case 'skill':
-      if (!id) return null;
-      return {
-        kind: 'skill',
-        id,
-        ...common('skill'),
-        ...filledTexts(value, ['name', 'source', 'path', 'directory']),
-        ...scopeOf(value),
-      };
-    case 'quote': {
-      if (!id || !isObject(value.quote) || typeof value.quote.text !== 'string' || !value.quote.text)
-        return null;
-      const { text, ...origin } = value.quote;
-      const known = ['sessionId', 'messageId', 'role'].filter(field => typeof origin[field] === 'string');
-      const quote = { text, ...Object.fromEntries(known.map(field => [field, origin[field]])) };
-      return { kind: 'quote', id, ...common('quote'), quote };
-    }
-    case 'element':
-      if (!id) return null;
-      return {
-        kind: 'element',
-        id,
-        ...common('element'),
-        element: isObject(value.element) ? value.element : {},
-      };
-    default:
-      return null;
-  }
-}
 
 /** Why these are too many for one message, or an empty text. */
 export function checkReferenceLimits(
@@ -68,7 +16,7 @@ export function checkReferenceLimits(
   skills: Pick<SlashCatalog['skills'][number], 'id' | 'bytes'>[],
 ): string {
   const normalized = normalizeReferences(references);
-  const distinct = (kind: MessageReference['kind'], field: 'slug' | 'id') =>
+  const distinct = (kind: ReferenceKind, field: 'slug' | 'id') =>
     new Set(normalized.filter(reference => reference.kind === kind).map(reference => reference[field]));
   if (distinct('command', 'slug').size > MAX_COMMANDS_PER_MESSAGE) return TOO_MANY_COMMANDS;
   const skillIds = distinct('skill', 'id');
@@ -87,13 +35,4 @@ export function describeUnavailable(labels: string[]): string {
   return labels.length === 1
     ? `${labels[0]} is no longer available. Remove it to send.`
     : `${labels.join(', ')} are no longer available. Remove them to send.`;
-}
-
-function filledTexts(value: Record<string, unknown>, fields: string[]) {
-  const filled = fields.map(field => [field, trimmedText(value[field])]).filter(([, text]) => text);
-  return Object.fromEntries(filled) as Record<string, string>;
-}
-
-function scopeOf({ scope }: Record<string, unknown>) {
-  return scope === 'project' || scope === 'user' ? { scope } : {};
 }

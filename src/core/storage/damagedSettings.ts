@@ -1,5 +1,6 @@
+import { isObject } from '../../protocol/values.ts';
 import { keepDamagedFile } from './atomicWrites.ts';
-import { readJsonFile } from './jsonFile.ts';
+import { readJsonFile, type UnusableFile } from './jsonFile.ts';
 
 const listeners = new Set<(message: string) => void>();
 const toldPaths = new Set<string>();
@@ -24,7 +25,7 @@ export async function readUserSettings(
   warning: string,
 ): Promise<UserFile> {
   let isUnusable = false;
-  const content = await readJsonFile(path, purpose, warning, async problem => {
+  const onUnusable = async (problem: UnusableFile) => {
     isUnusable = true;
     if (toldPaths.has(path)) return;
     toldPaths.add(path);
@@ -39,7 +40,15 @@ export async function readUserSettings(
     for (const tell of listeners) {
       tell(`The file ${path} ${state}, so the default settings hold in place of yours.${help}`);
     }
-  });
+  };
+  const content = await readJsonFile(path, purpose, warning, onUnusable, parseSettings);
   if (content !== undefined) toldPaths.delete(path);
   return { content, isUnusable };
+}
+
+/** "null" or a list says nothing of what the user has decided. */
+function parseSettings(text: string): unknown {
+  const content: unknown = JSON.parse(text);
+  if (!isObject(content)) throw new SyntaxError('Settings are an object.');
+  return content;
 }

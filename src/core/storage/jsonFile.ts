@@ -21,9 +21,10 @@ export async function readJsonFile(
   purpose: 'load' | 'change',
   warning: string,
   onUnusable?: (problem: UnusableFile) => Promise<void>,
+  parse?: (text: string) => unknown,
 ): Promise<unknown> {
   try {
-    return await readJson(path, purpose);
+    return await readJson(path, purpose, parse);
   } catch (error) {
     const isMissing = isMissingFileError(error);
     // Somebody may just have made it, and that is no link.
@@ -43,12 +44,16 @@ export async function readJsonFile(
  * The parsed content of a file that people and other programs write, too. Most of them write in place, and one may be in
  * the middle of it. Before a change would replace what can't be parsed, nobody may have touched it for a while.
  */
-export async function readJson(path: string, purpose: 'load' | 'change' = 'load'): Promise<unknown> {
+export async function readJson(
+  path: string,
+  purpose: 'load' | 'change' = 'load',
+  parse: (text: string) => unknown = text => JSON.parse(text),
+): Promise<unknown> {
   for (let before: string | undefined; ;) {
     const text = await readPresentText(path);
     try {
       // Some editors put a mark at the start, which is no JSON.
-      return JSON.parse(text.replace(/^\uFEFF/, ''));
+      return parse(text.replace(/^\uFEFF/, ''));
     } catch (error) {
       // What a change goes by must not depend on the clock of another machine.
       const isLeftAlone = purpose === 'load' && Date.now() - (await stat(path)).mtimeMs > LONGEST_PAUSE_MS;

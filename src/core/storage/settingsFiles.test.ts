@@ -246,6 +246,11 @@ test.each([
   ['', unasked, 'ask'],
   [always, '', 'ask'],
   ['{"general": {,}}', { autoApprove: true }, 'ask'],
+  // JSON, but no settings.
+  ['null', unasked, 'ask'],
+  ['[]', { autoApprove: true }, 'ask'],
+  [always, '1', 'ask'],
+  [always, '"{}"', 'ask'],
   [server(false), server(true), false],
   [server(true), server(false), false],
   [server(false), {}, false],

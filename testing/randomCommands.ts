@@ -4,6 +4,7 @@ import { cpSync, lstatSync, readdirSync, readFileSync, realpathSync, symlinkSync
 import { appendFile, mkdir, open, rm, writeFile } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { rgPath } from '@vscode/ripgrep';
+import { leaveProjects } from '../src/core/environment.ts';
 import { findProgram } from '../src/core/programs.ts';
 import { contains } from '../src/core/storage/realPath.ts';
 import { findLookingProgram } from '../src/core/tools/consent/lookingProgram.ts';
@@ -283,6 +284,7 @@ class Ground {
       git reset -q --hard HEAD~; echo New >>a.txt; touch -d 2001-01-01 b.txt`;
     execFileSync('/bin/sh', ['-ec', script], { cwd: this.#template, stdio: ['ignore', 'ignore', 'inherit'] });
     await this.#layOut([], []);
+    await leaveProjects([this.#project]);
     for (const command of USUAL_COMMANDS) {
       const start = await findLookingProgram(command, this.#project);
       if (!start) throw new Error(`The user would be asked about ${command}.`);

@@ -1,3 +1,4 @@
+import { leaveKnownProjects } from '../core/storage/repositories.ts';
 import { createPlatform } from '../platform/index.ts';
 import {
   adoptShellEnvironment,
@@ -28,6 +29,7 @@ if (!mayRun) {
   // The window's browser gets what the user's shell sets up, as does every program after that.
   leaveStartersVariables();
   if (app.packaged && !isStartedInTerminal()) shellProblem = await adoptShellEnvironment(app.scriptMode);
+  await leaveKnownProjects().catch(error => console.error('The list of projects could not be read:', error));
 }
 app.onAllWindowsClosed(() => {
   if (process.platform !== 'darwin') app.quit();

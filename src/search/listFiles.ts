@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
 import { isIgnoredFromAbove } from '../core/tools/gitRules.ts';
 import { buildRipgrepArgs } from '../core/tools/ripgrepSearch.ts';
-import { startRipgrep } from '../core/programs.ts';
+import { startRipgrep } from '../core/ripgrep.ts';
 
 export interface FileList {
   /** Relative to the root. */

@@ -1,6 +1,7 @@
 import { dirname, join } from 'node:path';
 import { isSea } from 'node:sea';
-import { inspectRipgrepBinary, isExecutableFile } from '../core/programs.ts';
+import { isExecutableFile } from '../core/programs.ts';
+import { inspectRipgrepBinary } from '../core/ripgrep.ts';
 import { statusOf } from './fileStatus.ts';
 
 /** Packed into one file with Node.js it has no script. */

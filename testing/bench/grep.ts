@@ -3,7 +3,7 @@ import { once } from 'node:events';
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { inspectRipgrepBinary } from '../../src/core/programs.ts';
+import { inspectRipgrepBinary } from '../../src/core/ripgrep.ts';
 import { rememberDesktopDirty } from '../../src/core/tools/dirtyPaths.ts';
 import { grepHandler } from '../../src/core/tools/grepHandler.ts';
 import type { GrepToolArgs } from '../../src/core/tools/grepOutput.ts';

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { inspectRipgrepBinary } from '../../src/core/programs.ts';
+import { inspectRipgrepBinary } from '../../src/core/ripgrep.ts';
 import { tryDesktopOvsearchGrep } from '../../src/core/tools/ovsearchGrep.ts';
 import { GrepRows } from '../../src/core/tools/grepOutput.ts';
 import { createIgnoreMatcher, ignoringFolders } from '../../src/core/tools/ignore.ts';

@@ -1,4 +1,4 @@
-import { inspectRipgrepBinary, startRipgrep } from '../../src/core/programs.ts';
+import { inspectRipgrepBinary, startRipgrep } from '../../src/core/ripgrep.ts';
 import { searchWorkspaceText, textSearchArgs } from '../../src/core/workspace/workspaceTextSearch.ts';
 import { compare } from '../bench.ts';
 import { createdProject } from './grep.ts';

@@ -8,7 +8,7 @@ import {
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
 import { STOPPED_CALL_ERROR } from '../../protocol/toolCalls.ts';
-import { usersEnvironment } from '../programs.ts';
+import { usersEnvironment } from '../environment.ts';
 import { fetchDirectly } from '../service/fetchDirectly.ts';
 import { patiently } from '../service/patientAgent.ts';
 import { discardBody } from '../service/requests.ts';

@@ -1,3 +1,4 @@
+import { realpathSync } from 'node:fs';
 import { readlink, realpath } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, join, resolve, sep } from 'node:path';
 
@@ -53,6 +54,16 @@ async function folderAbove(folder: string): Promise<string> {
 function noFolderError(folder: string) {
   const error = new Error(`There is no folder ${folder}, so no path leads through it.`);
   return Object.assign(error, { code: 'ENOENT' });
+}
+
+/** Where a folder lies once all links are followed. */
+export function realFolder(folder: string): string {
+  try {
+    return realpathSync.native(folder);
+  } catch {
+    // Whoever goes there will say that it isn't possible.
+    return folder;
+  }
 }
 
 /** Whether the path is the folder itself or lies in it; both must be absolute, and links are not resolved. */

@@ -3,6 +3,7 @@ import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
 import type { RepositoryRecord } from '../../protocol/backend.ts';
 import { isObject } from '../../protocol/values.ts';
+import { leaveProjects } from '../environment.ts';
 import { keepDamagedFile, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
 import { formatUuid, getOrvanteelHomeDir, hashText } from './identity.ts';
 import { inFileOrder } from './fileOrder.ts';
@@ -203,6 +204,16 @@ function findPlace(folder: string) {
   return findRealPath(resolve(folder));
 }
 
+/** To be called before anything else is started, as the user's PATH may lead into a project. */
+export async function leaveKnownProjects(): Promise<void> {
+  const { repositories } = parsed(await readTextIfPresent(listPath()));
+  await leaveProjects(Array.isArray(repositories) ? foldersOf(repositories.filter(isRepositoryRecord)) : []);
+}
+
+function foldersOf(records: RepositoryRecord[]) {
+  return records.map(({ workspaceRoot }) => workspaceRoot);
+}
+
 /** What can be read of the list. */
 async function read(): Promise<{ list: RepositoryList; isWhole: boolean; isDamaged: boolean }> {
   await makeFolder();
@@ -237,6 +248,7 @@ function parsed(text: string | null): { [key: string]: unknown } {
 }
 
 async function save(list: RepositoryList) {
+  await leaveProjects(foldersOf(list.repositories));
   await makeFolder();
   await writeFileAtomically(listPath(), JSON.stringify(list, null, 2));
 }

@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { makeUnreadableFolder } from '../../../testing/unreadableFolder.ts';
-import { inspectRipgrepBinary } from '../programs.ts';
+import { inspectRipgrepBinary } from '../ripgrep.ts';
 import { buildTerminalToolResult } from '../storage/toolOutputs.ts';
 import { grepHandler } from './grepHandler.ts';
 import type { GrepToolArgs } from './grepOutput.ts';

@@ -1,4 +1,4 @@
-import { inspectRipgrepBinary, type RipgrepBinary } from '../programs.ts';
+import { inspectRipgrepBinary, type RipgrepBinary } from '../ripgrep.ts';
 import { answerToMistake, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';
 import { outputFolders } from '../storage/toolOutputs.ts';
 import { createIgnoreMatcher } from './ignore.ts';

@@ -3,7 +3,8 @@ import { readFile, stat } from 'node:fs/promises';
 import { posix, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import type { IgnoreMatcher } from './ignore.ts';
-import { lookingEnvironment, type RipgrepBinary } from '../programs.ts';
+import { lookingEnvironment } from '../environment.ts';
+import { type RipgrepBinary } from '../ripgrep.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { globFiles } from './globFiles.ts';
 import { applyGrepHeadLimit, formatPath, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';
@@ -184,8 +185,7 @@ async function collectFilesWithRipgrep(
 ): Promise<string[]> {
   const globArgs = glob === ALL_FILES ? [] : globSpellings(glob).flatMap(each => ['-g', each]);
   const args = ['--no-config', '--files', workspaceRoot, ...globArgs];
-  const env = await lookingEnvironment(workspaceRoot);
-  const options = { cwd: workspaceRoot, env, maxBuffer: Infinity, windowsHide: true };
+  const options = { cwd: workspaceRoot, env: lookingEnvironment(), maxBuffer: Infinity, windowsHide: true };
   try {
     const { stdout } = await promisify(execFile)(rgPath, args, options);
     return stdout.split(/\r?\n/).flatMap(path => (path.trim() ? resolve(workspaceRoot, path.trim()) : []));

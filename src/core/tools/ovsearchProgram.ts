@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process';
 import { dirname, join, resolve } from 'node:path';
-import { isExecutableFile, lookingEnvironment } from '../programs.ts';
+import { lookingEnvironment, usersEnvironment } from '../environment.ts';
+import { isExecutableFile } from '../programs.ts';
 
 const PROGRAM_NAME = process.platform === 'win32' ? 'ovsearch.exe' : 'ovsearch';
 /** A search ends with it when ripgrep should answer although the index is up to date. */
@@ -110,11 +111,7 @@ export class Ovsearch {
     limits = { timeMs: 0, outputBytes: Infinity, errorChars: Infinity },
   ): Promise<{ code: number | null; output: string; errors: string }> {
     // What ours is told to load is not meant for the program: it could fail, or print between the rows.
-    const {
-      NODE_OPTIONS: _options,
-      NODE_EXTRA_CA_CERTS: _certificates,
-      ...env
-    } = await lookingEnvironment(this.#workspaceRoot);
+    const { NODE_OPTIONS: _options, NODE_EXTRA_CA_CERTS: _certificates, ...env } = lookingEnvironment();
     return new Promise((resolve, reject) => {
       const child = spawn(this.#binary, [command, '--root', this.#workspaceRoot, ...options], {
         cwd: this.#workspaceRoot,
@@ -163,7 +160,7 @@ export function messageOf(error: unknown): string {
 /** An opened project must not be able to slip in a program of its own, so only a developer's build looks around. */
 function candidates(): Set<string> {
   const { resourcesDir, packaged } = installation;
-  const { OVSEARCH_PATH } = process.env;
+  const { OVSEARCH_PATH } = usersEnvironment();
   const paths = new Set<string>();
   if (OVSEARCH_PATH) paths.add(resolve(OVSEARCH_PATH));
   if (resourcesDir) paths.add(join(resourcesDir, PROGRAM_NAME));

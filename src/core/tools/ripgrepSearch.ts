@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { isFilledText, trimmedText } from '../../protocol/values.ts';
 import type { IgnoreMatcher } from './ignore.ts';
-import { startRipgrep } from '../programs.ts';
+import { startRipgrep } from '../ripgrep.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { findRealPath } from '../storage/realPath.ts';
 import { leadsToSystemFile } from './consent/systemFiles.ts';

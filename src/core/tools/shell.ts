@@ -1,5 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
-import { isExecutableFile, usersEnvironment, withinMemory } from '../programs.ts';
+import { usersEnvironment } from '../environment.ts';
+import { isExecutableFile, withinMemory } from '../programs.ts';
 
 export interface ProgramStart {
   /** With a shell, the whole command. */

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PlanArtifact } from '../../protocol/plans.ts';
+import { leaveProjects } from '../environment.ts';
 import type { RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from './toolCall.ts';
 import { grepHandler } from './grepHandler.ts';
@@ -58,22 +59,22 @@ test('what changes something waits for consent; a refusal leaves everything as i
   });
 });
 
-test.runIf(process.platform === 'linux')('what goes unasked loads no library of the project', async () => {
-  const { root, run } = await workspaceForTest();
-  // Every program would fail with it.
-  for (const folder of ['', 'lib']) {
+// An empty part stands for the folder that a program starts in.
+test.runIf(process.platform === 'linux').each(['', 'lib'])(
+  'what goes unasked loads no library of the project, be it in "%s"',
+  async folder => {
+    const { root, run } = await workspaceForTest();
     await mkdir(join(root, folder), { recursive: true });
+    // Every program would fail with it.
     await writeFile(join(root, folder, 'libc.so.6'), 'mine');
-  }
-  // An empty part stands for the folder that a program starts in.
-  for (const folders of ['/usr/local/lib:', join(root, 'lib')]) {
-    vi.stubEnv('LD_LIBRARY_PATH', folders);
+    vi.stubEnv('LD_LIBRARY_PATH', `/usr/local/lib:${folder && join(root, folder)}`);
+    await leaveProjects([root]);
     expect(await run('run_terminal_cmd', { command: 'head keep.txt' })).toMatchObject({ stdout: 'mine' });
     expect(await run('grep', { pattern: 'mine', path: 'keep.txt' })).toMatchObject({
       output: 'keep.txt:1:mine',
     });
-  }
-});
+  },
+);
 
 test.skipIf(process.platform === 'win32')(
   'no name in a project becomes an option of what unpacks its files',
@@ -107,6 +108,20 @@ test.skipIf(process.platform === 'win32')(
       exitCode: 127,
       stdout: 'ls: command not found\n',
     });
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
+  'a program that only the project has starts once the user agrees',
+  async () => {
+    const { root, run } = await workspaceForTest();
+    await writeFile(join(root, 'rg'), '#!/bin/sh\necho mine', { mode: 0o755 });
+    vi.stubEnv('PATH', `${root}:/bin`);
+    await leaveProjects([root]);
+    expect(await run('run_terminal_cmd', { command: 'rg x' })).toMatch('rejected');
+    expect(await run('run_terminal_cmd', { command: 'which rg' })).toMatchObject({ stdout: `${root}/rg\n` });
+    const agreed = await run('run_terminal_cmd', { command: 'rg x' }, { autoApprove: true });
+    expect(agreed).toMatchObject({ stdout: 'mine\n' });
   },
 );
 

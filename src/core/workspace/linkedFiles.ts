@@ -1,7 +1,8 @@
 import { spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { findProgram, lookingEnvironment } from '../programs.ts';
+import { lookingEnvironment } from '../environment.ts';
+import { findProgram } from '../programs.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { runGit } from './runGit.ts';
 
@@ -20,10 +21,9 @@ export async function findLinkedFiles(
   if (!find) return [];
   const names = leftOut.flatMap(name => ['-o', '-name', name]).slice(1);
   const args = ['.', '-type', 'd', '(', ...names, ')', '-prune', '-o', '-type', 'l', '-print0'];
-  const env = await lookingEnvironment(root);
   const links = await new Promise<string[]>(resolve => {
     const child = spawn(find, args, {
-      ...{ cwd: root, env, signal },
+      ...{ cwd: root, env: lookingEnvironment(), signal },
       stdio: ['ignore', 'pipe', 'ignore'],
     });
     const chunks: Buffer[] = [];

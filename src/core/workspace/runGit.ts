@@ -4,7 +4,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { stripVTControlCharacters } from 'node:util';
 import { lookingGit, type LookingGit } from '../tools/consent/lookingGit.ts';
 import { programEnd } from '../programEnd.ts';
-import { findProgram, isExecutableFile, usersEnvironment } from '../programs.ts';
+import { usersEnvironment } from '../environment.ts';
+import { findProgram, isExecutableFile } from '../programs.ts';
 import { neverAsking, SyncSteps } from './syncingGit.ts';
 
 /** Longer than any list of files of a repository, and as much as fits into a text. */

@@ -1,7 +1,7 @@
 import { accessSync, constants, statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import { delimiter, join, win32 } from 'node:path';
-import { usersEnvironment } from '../programs.ts';
+import { usersEnvironment, usersPath } from '../environment.ts';
 
 export type TerminalColorScheme = 'light' | 'dark';
 
@@ -71,7 +71,7 @@ export function checkShellStarts(shell: string, cwd: string) {
   // Windows tells by itself.
   if (process.platform === 'win32') return;
   accessSync(cwd, constants.X_OK);
-  const folders = (process.env.PATH ?? '').split(delimiter);
+  const folders = usersPath().split(delimiter);
   if (!shell.includes('/') && folders.some(folder => isExecutable(join(folder, shell)))) return;
   accessSync(shell, constants.X_OK);
   if (!isFile(shell)) throw new Error(`Cannot start ${shell}: it is not a program.`);

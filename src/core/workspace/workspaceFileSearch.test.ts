@@ -5,10 +5,10 @@ import { build } from 'esbuild';
 import { afterAll, beforeAll, expect, onTestFinished, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
-import * as programs from '../programs.ts';
+import * as ripgrep from '../ripgrep.ts';
 import { WorkspaceFileSearch } from './workspaceFileSearch.ts';
 
-vi.mock('../programs.ts', { spy: true });
+vi.mock('../ripgrep.ts', { spy: true });
 
 let builds: string;
 beforeAll(async () => {
@@ -91,8 +91,8 @@ test('lists again only after an invalidation, also one that came during the list
   ]);
 
   search.invalidate(root);
-  const { startRipgrep } = await vi.importActual<typeof programs>('../programs.ts');
-  vi.mocked(programs.startRipgrep).mockImplementationOnce((...args) => {
+  const { startRipgrep } = await vi.importActual<typeof ripgrep>('../ripgrep.ts');
+  vi.mocked(ripgrep.startRipgrep).mockImplementationOnce((...args) => {
     search.invalidate(root);
     return startRipgrep(...args);
   });
@@ -113,10 +113,10 @@ test('who mentions a file gets those listed before while a new listing takes lon
 
   await writeFile(join(root, 'b.txt'), '');
   search.invalidate(root);
-  const { inspectRipgrepBinary } = await vi.importActual<typeof programs>('../programs.ts');
+  const { inspectRipgrepBinary } = await vi.importActual<typeof ripgrep>('../ripgrep.ts');
   let goOn = () => {};
   const isHeldUp = new Promise<void>(resolve => (goOn = resolve));
-  vi.mocked(programs.inspectRipgrepBinary).mockImplementationOnce(() => isHeldUp.then(inspectRipgrepBinary));
+  vi.mocked(ripgrep.inspectRipgrepBinary).mockImplementationOnce(() => isHeldUp.then(inspectRipgrepBinary));
   expect(await find(false)).toEqual({ paths: ['a.txt'], isOld: true });
   goOn();
   expect(await find(true)).toEqual({ paths: ['a.txt', 'b.txt'], isOld: false });

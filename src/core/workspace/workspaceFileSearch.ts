@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import type { MentionHits, QuickOpenHit } from '../../protocol/workspaceFiles.ts';
-import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
+import { inspectRipgrepBinary, startRipgrep } from '../ripgrep.ts';
 import { untilAborted } from '../service/requests.ts';
 import { signalWithTimeout } from '../signalWithTimeout.ts';
 import { FileCatalog, type CatalogRequest } from './fileCatalog.ts';

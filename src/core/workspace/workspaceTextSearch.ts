@@ -3,7 +3,7 @@ import { StringDecoder } from 'node:string_decoder';
 import { compareNames } from '../../protocol/nameOrder.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { LinePreview, TextSearchFile, TextSearchResult } from '../../protocol/workspaceFiles.ts';
-import { inspectRipgrepBinary, startRipgrep } from '../programs.ts';
+import { inspectRipgrepBinary, startRipgrep } from '../ripgrep.ts';
 import { signalWithTimeout } from '../signalWithTimeout.ts';
 import { LineSplitter } from '../tools/ripgrepSearch.ts';
 import { toPosix } from '../tools/toolPaths.ts';

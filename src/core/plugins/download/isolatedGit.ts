@@ -1,4 +1,4 @@
-import { usersEnvironment } from '../../programs.ts';
+import { lookingEnvironment } from '../../environment.ts';
 import { normalizeBaseUrl } from '../../service/baseUrl.ts';
 import { COULD_NOT_REACH, CommunityPluginError, NO_LONGER_THERE } from './communityPluginError.ts';
 import { GitCommandError, runGitForBytes, type GitOptions } from './gitForBytes.ts';
@@ -34,7 +34,7 @@ export async function git(folder: string, args: string[], options: GitOptions = 
 }
 
 function environment(folder: string, protocols: string): NodeJS.ProcessEnv {
-  const inherited = Object.entries(usersEnvironment()).filter(([name]) => !/^GIT_/i.test(name));
+  const inherited = Object.entries(lookingEnvironment()).filter(([name]) => !/^GIT_/i.test(name));
   return {
     ...Object.fromEntries(inherited),
     HOME: folder,

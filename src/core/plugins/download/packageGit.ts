@@ -1,4 +1,4 @@
-import { usersEnvironment } from '../../programs.ts';
+import { lookingEnvironment } from '../../environment.ts';
 import { GitCommandError, runGitForBytes, type GitOptions } from './gitForBytes.ts';
 import { git } from './isolatedGit.ts';
 
@@ -14,7 +14,7 @@ export async function packageGit(
   { input, cap = MAX_OUTPUT_BYTES }: GitOptions = {},
 ): Promise<Buffer> {
   const ofRepository = (await git(folder, ['rev-parse', '--local-env-vars'])).toString().split(/\s+/);
-  const inherited = Object.entries(usersEnvironment()).filter(
+  const inherited = Object.entries(lookingEnvironment()).filter(
     ([name]) => !ofRepository.includes(name.toUpperCase()),
   );
   const env = { ...Object.fromEntries(inherited), GIT_TERMINAL_PROMPT: '0' };

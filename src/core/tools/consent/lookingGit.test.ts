@@ -4,6 +4,7 @@ import { execFileSync } from 'node:child_process';
 import { rgPath } from '@vscode/ripgrep';
 import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
+import { leaveProjects } from '../../environment.ts';
 import { repositoryNamesPrograms } from './lookingGit.ts';
 import { DirtyPaths } from '../dirtyPaths.ts';
 import { Ovsearch } from '../ovsearchProgram.ts';
@@ -239,6 +240,7 @@ test.skipIf(process.platform === 'win32')(
       commit=$(git cat-file commit HEAD | sed "/^committer/a $signature" | git hash-object -wt commit --stdin)
       git reset -q --hard $commit; git config log.showSignature true
       export PATH='${process.env.PATH}'; git log; rg -z Packed a.gz || true`);
+    await leaveProjects([root]);
     expect(await started()).toMatch(/^gpg [^]*\ngzip /);
     for (const [command, stdout] of [
       ['git log', 'Start'],

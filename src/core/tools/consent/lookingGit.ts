@@ -4,7 +4,9 @@ import { devNull, homedir } from 'node:os';
 import { basename, dirname, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { expandHome } from '../../storage/identity.ts';
-import { findProgram, lookingEnvironment, realFolder } from '../../programs.ts';
+import { lookingEnvironment } from '../../environment.ts';
+import { findProgram } from '../../programs.ts';
+import { realFolder } from '../../storage/realPath.ts';
 import { isHarmlessGitValue } from './safeCommands.ts';
 import { leadsToSystemFile } from './systemFiles.ts';
 
@@ -63,7 +65,7 @@ export interface LookingGit {
  * the user set up for all repositories still works. Not for commands that store files, which filters may have to change.
  */
 export async function lookingGit(program: string, folder: string, args: string[]): Promise<LookingGit> {
-  const env = await gitEnvironment(folder);
+  const env = gitEnvironment(folder);
   const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c');
   const command = args[at]!;
   if (!LOOKING_INTO_FILES.includes(command))
@@ -89,9 +91,9 @@ export async function lookingGit(program: string, folder: string, args: string[]
   };
 }
 
-async function gitEnvironment(folder: string): Promise<NodeJS.ProcessEnv> {
+function gitEnvironment(folder: string): NodeJS.ProcessEnv {
   return {
-    ...(await lookingEnvironment(folder)),
+    ...lookingEnvironment(),
     // Git before 2.38 doesn't know the setting against such a repository. It goes up from there, and not along a link.
     ...(liesInPlainRepository(realFolder(folder)) && { GIT_DIR: devNull }),
     // What is read here is read by us, and not in the user's language.
@@ -338,7 +340,7 @@ class Repository {
     const options = {
       cwd: this.#folder,
       // So git finds it when it looks into it: whoever owns it, and nowhere further up.
-      env: { ...(await gitEnvironment(this.#folder)), ...(this.#isNested && { GIT_DIR: '.git' }) },
+      env: { ...gitEnvironment(this.#folder), ...(this.#isNested && { GIT_DIR: '.git' }) },
       windowsHide: true,
       maxBuffer: MAX_OUTPUT,
     };

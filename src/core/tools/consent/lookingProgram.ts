@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
-import { findProgram, lookingEnvironment, realFolder } from '../../programs.ts';
-import { findRealPath } from '../../storage/realPath.ts';
+import { lookingEnvironment, usersPath } from '../../environment.ts';
+import { findProgram } from '../../programs.ts';
+import { findRealPath, realFolder } from '../../storage/realPath.ts';
 import type { ProgramStart } from '../shell.ts';
 import { isOutsideWorkspace } from '../toolPaths.ts';
 import { lookingGit, repositoryNamesPrograms, withoutIndexLock } from './lookingGit.ts';
@@ -22,7 +23,11 @@ export async function findLookingProgram(
   // Some shells have it built in, others don't know it.
   const [programName, args] = name === 'where' && !isWindows ? ['which', ['-a', ...words]] : [name, words];
   const file = await findProgram(programName);
-  if (!file) return isWindows ? undefined : missingProgram(name, workspaceRoot);
+  if (!file) {
+    // One that only a project has starts once the user agrees.
+    const isMissing = !isWindows && !(await findProgram(programName, usersPath()));
+    return isMissing ? missingProgram(name) : undefined;
+  }
   if (!isOutsideWorkspace(realFolder(workspaceRoot), await findRealPath(file))) return undefined;
   if (name === 'git') {
     if (await repositoryNamesPrograms(workspaceRoot, args[0])) return undefined;
@@ -32,7 +37,7 @@ export async function findLookingProgram(
     return { file, args: start.args, env: { ...start.env, ...indexEnv } };
   }
   // It could be a file of the project, and name programs.
-  const { RIPGREP_CONFIG_PATH: _, ...env } = await lookingEnvironment(workspaceRoot);
+  const { RIPGREP_CONFIG_PATH: _, ...env } = lookingEnvironment();
   if (name === 'rg') {
     // These may be links. Of what they lead to, rg tells whatever makes no sense as a pattern.
     if (['.ignore', '.rgignore', '.gitignore'].some(file => leadsToSystemFile(workspaceRoot, file)))
@@ -45,11 +50,11 @@ export async function findLookingProgram(
     args.unshift('--no-ignore-messages');
   }
   // That one tells which program a command of the user's would start.
-  return { file, args, env: programName === 'which' ? { ...env, PATH: process.env.PATH } : env };
+  return { file, args, env: programName === 'which' ? { ...env, PATH: usersPath() } : env };
 }
 
 /** Says what a shell would. */
-async function missingProgram(name: string, workspaceRoot: string): Promise<ProgramStart> {
+function missingProgram(name: string): ProgramStart {
   const script = 'echo "$0: command not found" >&2; exit 127';
-  return { file: '/bin/sh', args: ['-c', script, name], env: await lookingEnvironment(workspaceRoot) };
+  return { file: '/bin/sh', args: ['-c', script, name], env: lookingEnvironment() };
 }

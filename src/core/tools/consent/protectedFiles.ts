@@ -2,6 +2,7 @@ import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
 import { isFilledText } from '../../../protocol/values.ts';
+import { usersEnvironment, usersPath } from '../../environment.ts';
 import { findProgram, isExecutableFile, programFolders } from '../../programs.ts';
 import { loadConfig } from '../../storage/config.ts';
 import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
@@ -125,7 +126,7 @@ async function isHiddenInHome(path: string, target: string, workspaceRoot: strin
 /** Read by every shell, git or rg that starts, or when the application asks for the user's environment. */
 function startFiles(): string[] {
   const home = homedir();
-  const { ZDOTDIR, XDG_CONFIG_HOME, BASH_ENV, GIT_CONFIG_GLOBAL, RIPGREP_CONFIG_PATH } = process.env;
+  const { ZDOTDIR, XDG_CONFIG_HOME, BASH_ENV, GIT_CONFIG_GLOBAL, RIPGREP_CONFIG_PATH } = usersEnvironment();
   const config = XDG_CONFIG_HOME || join(home, '.config');
   return [
     ...['.zshenv', '.zprofile', '.zshrc', '.zlogin'].map(name => join(ZDOTDIR || home, name)),
@@ -139,9 +140,13 @@ function startFiles(): string[] {
 async function isProgram(target: string, workspaceRoot: string) {
   if (!(await isExecutableFile(target))) return false;
   // Those that the system refuses to go to hold no program.
-  const folders = await Promise.all(programFolders().map(each => findRealPath(each).catch(() => null)));
+  const folders = await Promise.all(
+    programFolders(usersPath()).map(each => findRealPath(each).catch(() => null)),
+  );
   if (folders.includes(dirname(target)) && !(await isWorkedOn(target, workspaceRoot))) return true;
-  const programs = await Promise.all(unaskedPrograms.map(name => findProgram(name)));
+  const programs = await Promise.all(
+    unaskedPrograms.flatMap(name => [findProgram(name), findProgram(name, usersPath())]),
+  );
   return isOneOf(programs.filter(isFilledText), target);
 }
 

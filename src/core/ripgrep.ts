@@ -1,0 +1,56 @@
+import { spawn, type ChildProcessByStdio } from 'node:child_process';
+import type { Readable } from 'node:stream';
+import { lookingEnvironment } from './environment.ts';
+import { findProgram, isExecutableFile, withinMemory } from './programs.ts';
+
+export interface RipgrepBinary {
+  path: string;
+  source: 'bundled' | 'path';
+}
+
+/** The ripgrep that came with the application, else a working one of the user's. */
+export async function inspectRipgrepBinary(): Promise<RipgrepBinary | null> {
+  const bundled = await bundledRipgrep();
+  if (bundled && (await isExecutableFile(bundled))) return { path: bundled, source: 'bundled' };
+  const path = await findProgram('rg');
+  return path && (await runs(path, '--version')) ? { path, source: 'path' } : null;
+}
+
+export function startRipgrep(
+  path: string,
+  args: string[],
+  folder: string,
+): ChildProcessByStdio<null, Readable, Readable> {
+  // The user's own ripgrep settings are for the terminal; some of them would garble the output.
+  const { RIPGREP_CONFIG_PATH: _, ...env } = lookingEnvironment();
+  const start = withinMemory(path, args);
+  const child = spawn(start.file, start.args, {
+    cwd: folder,
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+    windowsHide: true,
+  });
+  // A shell that starts it was started itself, and tells by these codes, which ripgrep doesn't have, that it could not.
+  child.once('exit', code => {
+    const reason = code === 127 ? 'ENOENT' : code === 126 ? 'EACCES' : null;
+    if (reason) child.emit('error', new Error(`spawn ${path} ${reason}`));
+  });
+  return child;
+}
+
+async function bundledRipgrep(): Promise<string | null> {
+  try {
+    return (await import('@vscode/ripgrep')).rgPath;
+  } catch {
+    // There is none for this kind of computer.
+    return null;
+  }
+}
+
+function runs(program: string, argument: string): Promise<boolean> {
+  return new Promise(resolve => {
+    const child = spawn(program, [argument], { stdio: 'ignore', windowsHide: true });
+    child.once('error', () => resolve(false));
+    child.once('close', code => resolve(code === 0));
+  });
+}

@@ -28,7 +28,14 @@ test.each([
   "rg -n -e '--pre' -- '--pre'",
   'rg -nj4 --threads 16 --threads=2 -j 0 foo',
   'find . -mtime -7 -not -perm -u+x -newermt yesterday -printf "%p "',
+  'find . -newerct yesterday -path "/dev/*"',
   'file -bi --mime-type package.json',
+  // A pattern is no path.
+  'rg "/dev/" src',
+  'rg "//" src',
+  'rg --no-follow --passthrough -ne /dev/zero -- src',
+  ...(process.platform === 'linux' ? ['rg x /dev/shm'] : []),
+  'git log --no-diff-merges',
   'git log -5 --pretty=oneline --diff-merges=first-parent',
   "git show HEAD@{1} # what wasn't changed",
 ])('nobody is asked for what only looks: %s', command => {
@@ -61,6 +68,13 @@ test.each([
   'wc --files0-from=/dev/zero',
   'head -c 9999999999999 $X',
   'rg -nf/dev/zero x',
+  'rg x /dev/zero',
+  'rg --files /dev/fd',
+  'rg -ne x /dev/zero',
+  'rg --ignore-file /dev/zero x',
+  'rg -f=/dev/zero x',
+  'find -newer /proc/self/environ',
+  'rg -- x /dev/zero',
   'file -f /dev/zero',
   // Links may lead there, too.
   'ls -LaR',

@@ -30,8 +30,9 @@ const readOnlyPrograms: Record<string, (words: string[]) => boolean> = {
 };
 
 /**
- * Options that only choose what a program tells, and how. "=" marks those that take the next word, if it isn't in theirs, and
- * "=99" those whose value has to be such a number: a larger one would keep the whole machine busy.
+ * Options that only choose what a program tells, and how. "=" marks those that take the next word, if it isn't in theirs,
+ * "=PATH" those that take a path, and "=99" those whose value has to be such a number: a larger one would keep the whole
+ * machine busy.
  */
 const wcOptions = optionsFrom(`
   -- -c -m -l -L -w --bytes --chars --lines --max-line-length --words --total= --help --version
@@ -41,31 +42,33 @@ const fileOptions = optionsFrom(`
   --mime-type --no-buffer --no-dereference --no-pad --print0 --raw --separator= --version
 `);
 const ripgrepOptions = optionsFrom(`
-  -- -. -0 -A= -a -B= -b -C= -c -d= -E= -e= -F -f= -g= -H -h -I -i -j=99 -l -M= -m= -N -n -o -P -p -q -r= -S -s -T= -t= -U -u -V
-  -v -w -x -z --after-context= --auto-hybrid-regex --before-context= --binary --block-buffered --byte-offset --case-sensitive
-  --color= --colors= --column --context= --context-separator= --count --count-matches --crlf --dfa-size-limit= --encoding=
-  --engine= --field-context-separator= --field-match-separator= --file= --files --files-with-matches --files-without-match
-  --fixed-strings --glob= --glob-case-insensitive --heading --help --hidden --iglob= --ignore-case --ignore-file=
-  --ignore-file-case-insensitive --include-zero --invert-match --json --line-buffered --line-number --line-regexp
-  --max-columns= --max-columns-preview --max-count= --max-depth= --max-filesize= --mmap --multiline --multiline-dotall
-  --no-column --no-config --no-context-separator --no-filename --no-heading --no-hidden --no-ignore --no-ignore-dot
-  --no-ignore-exclude --no-ignore-files --no-ignore-global --no-ignore-messages --no-ignore-parent --no-ignore-vcs
-  --no-line-number --no-messages --no-mmap --no-require-git --no-unicode --null --null-data --one-file-system
-  --only-matching --passthru --path-separator= --pcre2 --pcre2-version --pretty --quiet --regex-size-limit= --regexp=
-  --replace= --search-zip --smart-case --sort= --sort-files --sortr= --stats --stop-on-nonmatch --text --threads=99 --trim
-  --type= --type-add= --type-clear= --type-list --type-not= --unrestricted --version --vimgrep --with-filename --word-regexp
+  -- -. -0 -A= -a -B= -b -C= -c -d= -E= -e= -F -f=PATH -g= -H -h -I -i -j=99 -l -M= -m= -N -n -o -P -p -q -r= -S -s -T= -t= -U
+  -u -V -v -w -x -z --after-context= --auto-hybrid-regex --before-context= --binary --block-buffered --byte-offset
+  --case-sensitive --color= --colors= --column --context= --context-separator= --count --count-matches --crlf
+  --dfa-size-limit= --encoding= --engine= --field-context-separator= --field-match-separator= --file=PATH --files
+  --files-with-matches --files-without-match --fixed-strings --glob= --glob-case-insensitive --heading --help --hidden
+  --iglob= --ignore-case --ignore-file=PATH --ignore-file-case-insensitive --include-zero --invert-match --json
+  --line-buffered --line-number --line-regexp --max-columns= --max-columns-preview --max-count= --max-depth= --max-filesize=
+  --mmap --multiline --multiline-dotall --no-column --no-config --no-context-separator --no-filename --no-follow --no-heading
+  --no-hidden --no-ignore --no-ignore-dot --no-ignore-exclude --no-ignore-files --no-ignore-global --no-ignore-messages
+  --no-ignore-parent --no-ignore-vcs --no-line-number --no-messages --no-mmap --no-require-git --no-unicode --null --null-data
+  --one-file-system --only-matching --passthrough --passthru --path-separator= --pcre2 --pcre2-version --pretty --quiet
+  --regex-size-limit= --regexp= --replace= --search-zip --smart-case --sort= --sort-files --sortr= --stats --stop-on-nonmatch
+  --text --threads=99 --trim --type= --type-add= --type-clear= --type-list --type-not= --unrestricted --version --vimgrep
+  --with-filename --word-regexp
 `);
 const findOptions = optionsFrom(`
-  -a -amin= -and -anewer= -atime= -cmin= -cnewer= -ctime= -d -daystart -depth -E -empty -executable -false -fstype=
-  -gid= -group= -H -ignore_readdir_race -ilname= -iname= -inum= -ipath= -iregex= -iwholename= -links= -lname= -ls
-  -maxdepth= -mindepth= -mmin= -mount -mtime= -name= -newer= -newermt= -nogroup -noleaf -not -nouser -nowarn -o -or -P
-  -path= -perm= -print -print0 -printf= -prune -quit -readable -regex= -regextype= -samefile= -size= -true -type= -uid=
-  -used= -user= -warn -wholename= -writable -xdev -xtype= --help --version
+  -a -amin= -and -anewer=PATH -atime= -cmin= -cnewer=PATH -ctime= -d -daystart -depth -E -empty -executable -false -fstype=
+  -gid= -group= -H -ignore_readdir_race -ilname= -iname= -inum= -ipath= -iregex= -iwholename= -links= -lname= -ls -maxdepth=
+  -mindepth= -mmin= -mount -mtime= -name= -newer=PATH -newerat= -newerBt= -newerct= -newermt= -nogroup -noleaf -not -nouser
+  -nowarn -o -or -P -path= -perm= -print -print0 -printf= -prune -quit -readable -regex= -regextype= -samefile=PATH -size=
+  -true -type= -uid= -used= -user= -warn -wholename= -writable -xdev -xtype= --help --version
 `);
 
 interface Option {
   takesValue: boolean;
   takesNumber: boolean;
+  takesPath: boolean;
 }
 type Options = Map<string, Option>;
 
@@ -73,36 +76,76 @@ function optionsFrom(text: string): Options {
   return new Map(
     text.match(/\S+/g)!.map(each => {
       const [name, kind] = each.split('=');
-      return [name!, { takesValue: kind !== undefined, takesNumber: kind === '99' }];
+      return [
+        name!,
+        { takesValue: kind !== undefined, takesNumber: kind === '99', takesPath: kind === 'PATH' },
+      ];
     }),
   );
 }
 
 function hasOnlyOptions(known: Options, words: string[]) {
+  return parsed(known, words) !== null;
+}
+
+interface Parsed {
+  /** Of each word with options the last, as only that can have a value. */
+  options: string[];
+  /** Words with a path that an option takes. */
+  paths: string[];
+  others: string[];
+}
+
+/** Null when there is an unknown option. */
+function parsed(known: Options, words: string[]): Parsed | null {
+  const found: Parsed = { options: [], paths: [], others: [] };
   for (let at = 0; at < words.length; at++) {
     const word = words[at]!;
     // Whatever follows is none, unless the program sees it in another way.
-    if (word === '--' && known.has(word)) return true;
-    if (!word.startsWith('-') || word === '-') continue;
+    if (word === '--' && known.has(word)) {
+      found.others.push(...words.slice(at + 1));
+      break;
+    }
+    if (!word.startsWith('-') || word === '-') {
+      found.others.push(word);
+      continue;
+    }
     const last = lastOptionOf(word, known);
-    if (!last) return false;
-    const { option, value = option.takesValue ? words[++at] : undefined } = last;
-    if (option.takesNumber && !/^\d{1,2}$/.test(value ?? '')) return false;
+    if (!last) return null;
+    const { name, option, value = option.takesValue ? words[++at] : undefined } = last;
+    if (option.takesNumber && !/^\d{1,2}$/.test(value ?? '')) return null;
+    found.options.push(name);
+    if (option.takesPath) found.paths.push(words[at] ?? '');
   }
-  return true;
+  return found;
+}
+
+/** The words that may be the name of a file, or options with one. A pattern is none, whatever it looks like. */
+function pathsAmong(program: string, words: string[]): string[] {
+  const known = { wc: wcOptions, file: fileOptions, rg: ripgrepOptions, find: findOptions }[program];
+  const found = known && parsed(known, words);
+  if (!found) return words;
+  const { options, paths, others } = found;
+  const beginsWithPattern =
+    program === 'rg' && !options.some(name => /^(-e|--regexp|-f|--file|--files|--type-list)$/.test(name));
+  return [...paths, ...others.slice(beginsWithPattern ? 1 : 0)];
 }
 
 /** With its value, if that stands in the word. Undefined when the word holds an unknown one. */
-function lastOptionOf(word: string, known: Options): { option: Option; value?: string } | undefined {
-  const [name, value] = word.startsWith('--') ? word.split('=') : [word];
-  const option = known.get(name!);
-  if (option || word.startsWith('--')) return option && { option, value };
+function lastOptionOf(
+  word: string,
+  known: Options,
+): { name: string; option: Option; value?: string } | undefined {
+  const [name = '', value] = word.startsWith('--') ? word.split('=') : [word];
+  const option = known.get(name);
+  if (option || word.startsWith('--')) return option && { name, option, value };
   // Letters can stand together. Once one of them takes a value, the rest is that.
   for (let at = 1; ; at++) {
-    const letter = known.get(`-${word[at]}`);
-    if (!letter) return undefined;
+    const letter = `-${word[at]}`;
+    const option = known.get(letter);
+    if (!option) return undefined;
     const rest = word.slice(at + 1) || undefined;
-    if (letter.takesValue || !rest) return { option: letter, value: rest };
+    if (option.takesValue || !rest) return { name: letter, option, value: rest };
   }
 }
 
@@ -123,8 +166,8 @@ const harmlessGitOptions = new Set(
   ignore-matching-lines ignore-missing ignore-space-at-eol ignore-space-change ignore-submodules ignored indent-heuristic
   inter-hunk-context invert-grep irreversible-delete ita-invisible-in-index ita-visible-in-index left-only left-right
   line-prefix log-size long mailmap max-count max-parents merge merge-base merges min-parents minimal name-only
-  name-status no-ext-diff no-index no-prefix no-textconv no-walk not notes numstat oneline ours parents patch patch-with-raw
-  patch-with-stat patience perl-regexp pickaxe-all pickaxe-regex porcelain quiet raw reflog
+  name-status no-diff-merges no-ext-diff no-index no-prefix no-textconv no-walk not notes numstat oneline ours parents patch
+  patch-with-raw patch-with-stat patience perl-regexp pickaxe-all pickaxe-regex porcelain quiet raw reflog
   regexp-ignore-case relative relative-date remotes remove-empty rename-empty renames reverse right-only rotate-to short
   shortstat show-linear-break show-notes show-pulls show-stash simplify-by-decoration simplify-merges since
   since-as-filter skip skip-to source sparse src-prefix staged stat stat-count stat-graph-width stat-name-width stat-width
@@ -183,11 +226,12 @@ export function safeReadOnlyWords(
   const [program = '', ...words] = shellWords(text, workspaceRoot) ?? [];
   if (!Object.hasOwn(readOnlyPrograms, program)) return null;
   if (!readOnlyPrograms[program]!(words)) return null;
-  if (readingPrograms.includes(program) && words.some(word => mayNameSystemFile(word, workspaceRoot)))
+  const paths = pathsAmong(program, words);
+  if (readingPrograms.includes(program) && paths.some(path => mayNameSystemFile(path, workspaceRoot)))
     return null;
   if (
     readingFolders.includes(program) &&
-    ['.', ...words].some(word => holdsSystemFiles(workspaceRoot, word))
+    ['.', ...paths].some(path => holdsSystemFiles(workspaceRoot, path))
   ) {
     return null;
   }

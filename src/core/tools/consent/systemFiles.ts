@@ -43,7 +43,8 @@ export function holdsSystemFiles(folder: string, path: string): boolean {
 }
 
 function isSystemFile(place: string) {
-  return /^\/(proc|sys)(\/|$)/.test(place) || (place.startsWith('/dev/') && place !== '/dev/null');
+  // "/dev/shm" is a disk like any other.
+  return /^\/(proc|sys)(\/|$)|^\/dev\/(?!null$|shm(\/|$))/.test(place);
 }
 
 /** Empty where there is something else than a link, null where there is nothing. */

@@ -1,6 +1,6 @@
-import { readFile, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { delimiter, dirname, isAbsolute, join, resolve } from 'node:path';
+import { delimiter, isAbsolute, resolve } from 'node:path';
+import { gitFoldersAround } from './gitFolders.ts';
 import { expandHome } from './storage/identity.ts';
 import { contains, findRealPath } from './storage/realPath.ts';
 import { withTimeout } from './withTimeout.ts';
@@ -84,7 +84,7 @@ async function withoutProjects(name: string, list: string, projects: Place[]): P
 interface Place {
   /** As it was named, and where that leads. None if the user's home lies in it, as their only programs may do. */
   folders: string[];
-  /** For each repository around it the folder that all its worktrees share. */
+  /** Those around it, each by what its worktrees share. */
   repositories: string[];
 }
 
@@ -103,7 +103,8 @@ function findPlace(path: string): Promise<Place> {
     const [folder, home] = await Promise.all([named, homedir()].map(findRealPath));
     return {
       folders: contains(folder!, home!) ? [] : [named, folder!],
-      repositories: await repositoriesAround(folder!, home!),
+      // Many keep the settings in their home folder in a repository.
+      repositories: await gitFoldersAround(folder!, home!),
     };
   };
   return withTimeout<Place>(
@@ -111,30 +112,4 @@ function findPlace(path: string): Promise<Place> {
     LONGEST_LOOK_MS,
     () => asNamed,
   );
-}
-
-async function repositoriesAround(folder: string, home: string): Promise<string[]> {
-  // Many keep the settings in their home folder in a repository.
-  if (contains(folder, home)) return [];
-  const repository = await repositoryIn(folder);
-  return [...(repository ? [repository] : []), ...(await repositoriesAround(dirname(folder), home))];
-}
-
-async function repositoryIn(folder: string): Promise<string | undefined> {
-  const git = join(folder, '.git');
-  const status = await stat(git).catch(() => undefined);
-  if (!status) return undefined;
-  // A worktree has a file there that leads to what the repository keeps for it.
-  const [, path = git] = /^gitdir: (.+?)[\r\n]*$/s.exec(await textOf(git)) ?? [];
-  const shared = join(resolve(folder, path), 'commondir');
-  return findRealPath(resolve(dirname(shared), (await textOf(shared)).replace(/\r?\n$/, '')));
-}
-
-/** Empty for anything but a file: what came with a project may lead to something endless. */
-async function textOf(path: string): Promise<string> {
-  const isFile = await stat(path).then(
-    status => status.isFile(),
-    () => false,
-  );
-  return isFile ? readFile(path, 'utf8') : '';
 }

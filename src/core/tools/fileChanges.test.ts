@@ -342,6 +342,18 @@ test('no links of a repository lead the agent to files that programs start from'
   expect(await readdir(join(home, '.bashrc.d'))).toEqual([]);
 });
 
+test('the agent changes no settings that those of a repository include, but the hooks that it tracks', async () => {
+  const { root, write } = await projectForTest();
+  const script = `
+    mkdir docs team sub; git init -q; git init -q sub; echo '[include] path = more' >team/ours; ln -s ../team docs/team
+    git config core.hooksPath hooks; git config include.path ../.gitconfig; git config includeIf.onbranch:x.path ../team/ours
+    git -C sub config include.path ../shared/gitconfig; echo '<<<<' >.gitconfig`;
+  await promisify(execFile)('/bin/sh', ['-ec', script], { cwd: root });
+  for (const file_path of ['.gitconfig', 'team/ours', 'docs/team/more', 'sub/shared/gitconfig'])
+    await expect(write({ file_path, contents: 'x' }), file_path).rejects.toThrow('Refusing to change');
+  for (const file_path of ['hooks/pre-commit', 'shared/gitconfig']) await write({ file_path, contents: 'x' });
+});
+
 test('the agent neither changes the settings of a repository nor makes one, whatever its folder is called', async () => {
   const { home, write, text } = await projectForTest();
   const git = (folder: string, ...args: string[]) => promisify(execFile)('git', args, { cwd: folder });

@@ -194,6 +194,30 @@ test.skipIf(process.platform === 'win32')('nobody is asked for the status of a p
   expect(await repositoryNamesPrograms(root, 'log')).toBe(true);
 });
 
+test.runIf(process.platform === 'linux')(
+  'a repository whose own files lead to those of the system is looked at once the user agrees',
+  async () => {
+    const { root, sh } = await repositoryWithSpy();
+    sh(
+      'mkdir .git/rebase-merge ../other; ln -s /proc/self/environ ../other/grafts; git worktree add -q ../side',
+    );
+    const answer = async (folder = root) => JSON.stringify(await statusUnasked(folder));
+    sh('ln -s description .git/harmless; ln -s ../../other .git/logs/harmless');
+    expect(await answer()).toContain('On branch');
+    const files = ['info/grafts', 'rebase-merge/done', 'shallow', 'BISECT_START', 'objects/info/alternates'];
+    for (const file of files) {
+      sh(`ln -s /proc/self/environ .git/${file}`);
+      expect(await answer(), file).toContain('rejected');
+      sh(`rm .git/${file}`);
+    }
+    sh('ln -s /proc/self/environ .git/worktrees/side/BISECT_START');
+    expect(await answer()).toContain('On branch');
+    expect(await answer(join(root, '../side'))).toContain('rejected');
+    sh('rm -r .git/info; ln -s ../../other .git/info');
+    expect(await answer()).toContain('rejected');
+  },
+);
+
 test.skipIf(process.platform === 'win32')(
   'what a repository has added to the program for large files is not started',
   async () => {

@@ -1,12 +1,14 @@
 import { execFile } from 'node:child_process';
-import { existsSync, lstatSync } from 'node:fs';
+import { existsSync, lstatSync, readdirSync, type Dirent } from 'node:fs';
+import { stat } from 'node:fs/promises';
 import { devNull, homedir } from 'node:os';
-import { basename, dirname, join, resolve } from 'node:path';
+import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import { expandHome } from '../../storage/identity.ts';
 import { lookingEnvironment } from '../../environment.ts';
+import { gitFoldersAround } from '../../gitFolders.ts';
 import { findProgram } from '../../programs.ts';
-import { realFolder } from '../../storage/realPath.ts';
+import { findRealPath, realFolder } from '../../storage/realPath.ts';
 import { isHarmlessGitValue } from './safeCommands.ts';
 import { leadsToSystemFile } from './systemFiles.ts';
 
@@ -133,6 +135,15 @@ function isThere(path: string) {
   }
 }
 
+/** None of what is no folder. */
+function entriesOf(folder: string): Dirent[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true });
+  } catch {
+    return [];
+  }
+}
+
 interface Safety {
   /** All that the project names, also in nested repositories: git hands our settings on to those. */
   filters: string[];
@@ -215,8 +226,8 @@ export async function repositoryNamesPrograms(folder: string, command?: string):
       (!isStatus && FETCHING_SETTINGS.test(name)) ||
       leadsToSystemFile(folder, expandHome(value)));
   const namesPrograms = async (each: Repository) => {
-    const settings = await each.settings('.', 'anybody');
-    return settings.some(isHarmful) || (!isStatus && hasHarmfulOption(settings));
+    const [settings, isLinked] = await Promise.all([each.settings('.', 'anybody'), each.linksToSystem()]);
+    return isLinked || settings.some(isHarmful) || (!isStatus && hasHarmfulOption(settings));
   };
   try {
     const [isNaming, nested] = await Promise.all([namesPrograms(repository), repository.nested()]);
@@ -266,14 +277,53 @@ export async function withoutIndexLock(program: string, folder: string): Promise
   return { GIT_INDEX_FILE: dirname(index) + slashes + basename(index) };
 }
 
-/** The files and folders, outside of the usual places, from which the user's own git takes settings and hooks. */
-export async function placesOfUserSettings(folder: string): Promise<string[]> {
+/** The folders, outside of the usual places, from which the user's own git takes hooks. */
+export async function placesOfUserHooks(folder: string): Promise<string[]> {
   const program = await findProgram('git');
   if (!program) return [];
-  const names = '^(include(if\\..*)?\\.path|core\\.hookspath|init\\.templatedir)$';
+  const names = '^(core\\.hookspath|init\\.templatedir)$';
   // Where the settings can't be read, git doesn't start anything either.
   const settings = await new Repository(program, folder).settings(names, 'user').catch(() => []);
   return settings.map(({ value }) => resolve(homedir(), expandHome(value)));
+}
+
+/**
+ * All files that the user's settings and those of the repositories around these folders include, also under a condition that
+ * doesn't hold now, and what those files include in turn. Each is read alone: git refuses to work where one of them is
+ * damaged, and it may be mended.
+ */
+export async function includedSettings(...folders: string[]): Promise<string[]> {
+  const program = await findProgram('git');
+  if (!program) return [];
+  const included = new Set<string>();
+  const addFrom = async (file?: string) => {
+    const source = file === undefined ? ['--no-includes'] : ['--file', file];
+    const args = ['config', ...source, '--show-origin', '-z', '--get-regexp', '^include(if\\..*)?\\.path$'];
+    const options = { env: { ...lookingEnvironment(), GIT_DIR: devNull }, windowsHide: true };
+    // There are none, or it can't be read.
+    const { stdout } = await promisify(execFile)(program, args, options).catch(() => ({ stdout: '' }));
+    const fields = stdout.split('\0');
+    for (let at = 0; at + 1 < fields.length; at += 2) {
+      const path = expandHome(fields[at + 1]!.replace(/^.*\n/, ''));
+      // Where one with ".." leads depends on links.
+      const place = isAbsolute(path) ? path : `${dirname(fields[at]!.replace(/^file:/, ''))}/${path}`;
+      if (included.has(place)) continue;
+      included.add(place);
+      await addFromFile(place);
+    }
+  };
+  /** Anything else might have no end. */
+  const addFromFile = async (path: string) => {
+    if ((await stat(path).catch(() => null))?.isFile()) await addFrom(path);
+  };
+  const gitFolders = await Promise.all(folders.map(async each => gitFoldersAround(await findRealPath(each))));
+  const withSettings = [...new Set(gitFolders.flat())].flatMap(folder => [
+    folder,
+    ...entriesOf(join(folder, 'worktrees')).map(({ name }) => join(folder, 'worktrees', name)),
+  ]);
+  const files = withSettings.flatMap(folder => ['config', 'config.worktree'].map(name => join(folder, name)));
+  await Promise.all([addFrom(), ...files.map(addFromFile)]);
+  return [...included];
 }
 
 interface Setting {
@@ -318,6 +368,24 @@ class Repository {
     const path = withoutLineEnd(await this.#outputOf(['rev-parse', '--git-path', 'index'], FAILED));
     // Git knows the folder by its real path only.
     return path && resolve(realFolder(this.#folder), path);
+  }
+
+  /** Whether one of git's own files is a link to a file of the system: it would tell what it makes no sense of. */
+  async linksToSystem(): Promise<boolean> {
+    const output = await this.#outputOf(['rev-parse', '--git-dir', '--git-common-dir'], FAILED);
+    const folders = output.split('\n').slice(0, -1);
+    // A name with a line end.
+    if (folders.length > 2) return true;
+    return folders.some(path => {
+      const folder = resolve(realFolder(this.#folder), path);
+      const holdsLink = (name: string) =>
+        entriesOf(join(folder, name)).some(
+          entry => entry.isSymbolicLink() && leadsToSystemFile(join(folder, name), entry.name),
+        );
+      // Those that lie deeper are mere data, and can be many.
+      const names = entriesOf(folder).flatMap(entry => (entry.isFile() ? [] : [entry.name]));
+      return ['.', ...names, 'objects/info'].some(holdsLink);
+    });
   }
 
   /** Those that git looks into as well, because they are part of this one, at any depth. Fails when one can't be read. */

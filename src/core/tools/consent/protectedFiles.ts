@@ -8,7 +8,12 @@ import { loadConfig } from '../../storage/config.ts';
 import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
 import { contains, findRealPath } from '../../storage/realPath.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../../storage/identity.ts';
-import { liesInPlainRepository, placesOfUserSettings, REPOSITORY_FOLDERS } from './lookingGit.ts';
+import {
+  includedSettings,
+  liesInPlainRepository,
+  placesOfUserHooks,
+  REPOSITORY_FOLDERS,
+} from './lookingGit.ts';
 import { unaskedPrograms } from './safeCommands.ts';
 
 /** What the model may change there without a question: all else is the application's own. */
@@ -47,7 +52,8 @@ export async function refuseProtectedFile(path: string, workspaceRoot: string): 
   if (
     isPartOfRepository(target) ||
     (await isHiddenInHome(path, target, workspaceRoot)) ||
-    (await isOneOf([...startFiles(), ...(await placesOfUserSettings(workspaceRoot))], target)) ||
+    (await isOneOf([...startFiles(), ...(await placesOfUserHooks(workspaceRoot))], target)) ||
+    (await isOneOf(await includedSettings(workspaceRoot, dirname(target)), target)) ||
     (await isProgram(target, workspaceRoot))
   ) {
     throw new Error(

@@ -1,0 +1,30 @@
+import { readFile, stat } from 'node:fs/promises';
+import { dirname, join, resolve } from 'node:path';
+import { contains, findRealPath } from './storage/realPath.ts';
+
+/**
+ * For each repository around a folder, the nearest first, the folder of git's own that all its worktrees share. Needs no git.
+ * Stops where `innermost`, if given, lies in the repository, too. Both are real paths.
+ */
+export async function gitFoldersAround(folder: string, innermost?: string): Promise<string[]> {
+  if (innermost !== undefined && contains(folder, innermost)) return [];
+  const gitFolder = await gitFolderIn(folder);
+  const others = dirname(folder) === folder ? [] : await gitFoldersAround(dirname(folder), innermost);
+  return gitFolder === undefined ? others : [gitFolder, ...others];
+}
+
+async function gitFolderIn(folder: string): Promise<string | undefined> {
+  const git = join(folder, '.git');
+  const isThere = await stat(git).catch(() => null);
+  if (!isThere) return undefined;
+  // A worktree has a file there that leads to what the repository keeps for it.
+  const [, path = git] = /^gitdir: (.+?)[\r\n]*$/s.exec(await textOf(git)) ?? [];
+  const shared = join(resolve(folder, path), 'commondir');
+  return findRealPath(resolve(dirname(shared), (await textOf(shared)).replace(/\r?\n$/, '')));
+}
+
+/** Empty for anything but a file: what came with a project may lead to something endless. */
+async function textOf(path: string): Promise<string> {
+  const isFile = (await stat(path).catch(() => null))?.isFile();
+  return isFile ? readFile(path, 'utf8') : '';
+}

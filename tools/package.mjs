@@ -45,8 +45,8 @@ What others have made, and under which licences it is:
 `;
 
 const startScript = `#!/bin/sh
-# Started by a link in /usr/bin, too.
-folder=$(readlink -f "$0")
+# Started by a link in /usr/bin, too. A project in the PATH may have a program of this name.
+folder=$(PATH="/usr/bin:/bin:$PATH" readlink -f "$0")
 folder=\${folder%/*}
 # Meant for the user's own programs, which get it back.
 [ -z "$NODE_OPTIONS" ] || export ORVANTEEL_NODE_OPTIONS="$NODE_OPTIONS"

@@ -98,7 +98,7 @@ function isPartOf(project: Place, { folders, repositories }: Place) {
 /** Known by its name alone where its drive doesn't answer. */
 function findPlace(path: string): Promise<Place> {
   const named = resolve(path);
-  const asNamed = { folders: [named], repositories: [] };
+  const asNamed = { folders: contains(named, homedir()) ? [] : [named], repositories: [] };
   const look = async () => {
     const [folder, home] = await Promise.all([named, homedir()].map(findRealPath));
     return {

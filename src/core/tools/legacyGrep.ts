@@ -4,7 +4,7 @@ import { posix, resolve } from 'node:path';
 import { promisify } from 'node:util';
 import type { IgnoreMatcher } from './ignore.ts';
 import { lookingEnvironment } from '../environment.ts';
-import { type RipgrepBinary } from '../ripgrep.ts';
+import type { RipgrepBinary } from '../ripgrep.ts';
 import { isMissingFileError } from '../storage/atomicWrites.ts';
 import { globFiles } from './globFiles.ts';
 import { applyGrepHeadLimit, formatPath, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';

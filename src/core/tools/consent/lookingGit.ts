@@ -370,7 +370,7 @@ class Repository {
     return path && resolve(realFolder(this.#folder), path);
   }
 
-  /** Whether one of git's own files is a link to a file of the system: it would tell what it makes no sense of. */
+  /** Whether one of git's own files is a link to one of the system: git tells of all that it can't make sense of. */
   async linksToSystem(): Promise<boolean> {
     const output = await this.#outputOf(['rev-parse', '--git-dir', '--git-common-dir'], FAILED);
     const folders = output.split('\n').slice(0, -1);

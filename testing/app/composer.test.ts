@@ -1,4 +1,5 @@
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import { GALLERY, launchApp, type RunningApp } from '../driver.ts';
@@ -74,6 +75,23 @@ test('what is typed ahead of the files that are found has the effect that it has
     { sent: 'Ask @nobody', tabs: [] },
   ]);
   await expect.poll(fieldText).toBe('then');
+});
+
+test('a list closes when the focus goes elsewhere, and none opens once it is there', async () => {
+  await show('Empty');
+  for (const sign of ['@', '/']) {
+    await app.type('textbox', FIELD, sign);
+    await app.waitFor('listbox');
+    await app.press('Tab');
+    await app.waitForGone('listbox');
+    await app.press('Shift+Tab');
+    await app.press('Backspace');
+  }
+  // Gone before the files are found, which takes 200 ms here.
+  await Promise.all([app.press('@'), app.press('Tab')]);
+  await sleep(500);
+  expect(await app.findAll('listbox')).toEqual([]);
+  expect((await fieldText()).trim()).toBe('@');
 });
 
 test('files of one name are sent in the order of the text, by which alone they are told apart', async () => {

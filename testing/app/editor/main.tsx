@@ -76,6 +76,7 @@ function Page() {
           if (!menu.onKeyDown(event)) seen.keys.push(event.key);
         }}
         onImages={files => void pending.add(files, null)}
+        onLeave={menu.close}
       />
       <ImagePreviewLightbox
         image={preview?.data}

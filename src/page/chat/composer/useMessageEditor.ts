@@ -188,6 +188,7 @@ export function useMessageEditor(options: MessageEditorOptions) {
   const events: ChipEditorEvents = {
     onChange,
     onImages: files => void addImages(files),
+    onLeave: closeMenus,
     onKeyDown(event) {
       if (!slashMenu.onKeyDown(event) && !mentionMenu.onKeyDown(event)) options.onKeyDown(event);
     },

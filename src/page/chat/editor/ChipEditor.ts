@@ -26,6 +26,8 @@ export interface ChipEditorEvents {
   onKeyDown(event: KeyboardEvent): void;
   /** Files were pasted or dropped: whoever gives another kind than pictures is told that it can't be attached. */
   onImages(files: File[]): void;
+  /** The focus has gone elsewhere in the window, and no key waits for what it is to do here. */
+  onLeave(): void;
 }
 
 export interface EditorContent {
@@ -254,7 +256,11 @@ export class ChipEditor {
     element.addEventListener('keydown', event => this.#onKeyDown(event));
     element.addEventListener('mousedown', event => this.#onMouseDown(event));
     element.addEventListener('click', event => this.#onClick(event));
-    element.addEventListener('blur', () => (this.#left = this.#selection()));
+    element.addEventListener('blur', () => {
+      this.#left = this.#selection();
+      // While another window has the focus, it is still the active one in this.
+      if (document.activeElement !== element && !this.#isPutOff) this.events.onLeave?.();
+    });
     element.addEventListener('focus', () => {
       // The browser would begin at the start, once another field had the focus.
       if (this.#left) this.#select(this.#left.start, this.#left.end);

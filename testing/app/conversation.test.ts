@@ -347,6 +347,12 @@ test('a half-written change of a sent message waits while another conversation i
   await app.waitFor('heading', 'What should we work on in harbour?');
   await app.click('button', /^Where is the tide/);
   await expect.poll(edited).toBe('Where is the tide? And the wind?');
+
+  // Whoever sends it with the mouse, from elsewhere, writes on in the composer.
+  await app.press('Control+`');
+  await expect.poll(() => app.findAll('textbox', 'Terminal input')).toMatchObject([{ focused: true }]);
+  await app.click('button', 'Send edit');
+  await expect.poll(() => app.findAll('textbox', /^Message/)).toMatchObject([{ focused: true }]);
 });
 
 test('what is being written for an earlier message outlives a summary, and nobody sends it', async () => {

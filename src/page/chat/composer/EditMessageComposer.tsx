@@ -91,7 +91,10 @@ export function EditMessageComposer({
     onCancel();
   };
   const send = () => {
-    if (!message.isEmpty && !isSubmitDeferred) message.send();
+    if (message.isEmpty || isSubmitDeferred) return;
+    // Whoever sends by mouse from elsewhere writes on in the composer, which gets the focus from here.
+    message.editor.element.focus();
+    message.send();
   };
 
   const reportDraft = useLatest(() => {

@@ -305,7 +305,6 @@ test('what the user is writing into a file goes on there while the agent opens a
   await app.press('Control+Alt+b');
   await app.waitFor('button', 'Show right panel');
   await app.evaluate('document.querySelector(".transcript").focus()');
-  await app.press('ArrowUp');
   await use('browser_tabs', { action: 'select', index: 0 });
   await app.waitFor('textbox', 'Address');
   expect(await app.evaluate('document.activeElement.ariaLabel')).toBe('Conversation');

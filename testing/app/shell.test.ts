@@ -160,7 +160,8 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   const focused = () =>
     app.evaluate(() => {
       const { activeElement: element } = document;
-      return `${element?.closest('.app-shell > *')?.classList[0]} ${element?.ariaLabel}`;
+      const pane = element?.closest('.app-shell > *')?.classList[0];
+      return `${pane} ${element?.ariaLabel ?? element?.textContent}`;
     });
   await app.resize(760, 720);
   await app.press('Control+b');
@@ -168,11 +169,11 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   await app.press('Enter');
   await expect.poll(focused).toBe('right-pane tides.txt');
   await app.press('Control+b');
-  await expect.poll(focused).toBe('center-pane Show right panel');
+  await expect.poll(focused).toBe('center-pane the tides');
   await app.press('Control+b');
   await expect.poll(focused).toBe('right-pane tides.txt');
   await app.resize(500, 720);
-  await expect.poll(focused).toBe('center-pane Show right panel');
+  await expect.poll(focused).toBe('center-pane the tides');
   await app.resize(760, 720);
   await expect.poll(focused).toBe('right-pane tides.txt');
 
@@ -184,7 +185,7 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   await app.press('Control+`');
   await expect.poll(focused).toMatch(/^bottom-panel/);
   await app.press('Control+`');
-  await expect.poll(focused).toBe('center-pane Show terminal panel');
+  await expect.poll(focused).toBe('center-pane the tides');
   await app.press('Control+b');
   await expect.poll(focused).toMatch(/^sidebar/);
   await app.press('Escape');
@@ -310,7 +311,13 @@ test('a conversation opens beside the panel that it was left with, and a hidden 
 
   await app.click('button', 'Hide panel');
   const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
-  expect(await focused()).toBe('Show right panel');
+  expect(await focused()).toMatch(/^Message/);
+  // Whoever presses a button by key finds the one that undoes it.
+  await app.press('Control+Alt+b');
+  await app.waitFor('button', 'Hide panel');
+  await app.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Hide panel"]')!.focus());
+  await app.press('Enter');
+  await expect.poll(focused).toBe('Show right panel');
   // The handle beside it goes with it.
   await app.press('Enter');
   await app.waitFor('separator', 'Resize right panel');
@@ -361,8 +368,9 @@ test('every view of the centre leads to every other', async () => {
   }
   // A panel that closes gives the focus back here, too, where no button shows it again.
   await views[3]!.open();
-  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
-  for (const name of ['Terminal input', 'Close plugins']) {
+  const focused = () =>
+    app.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.textContent);
+  for (const name of ['Terminal input', 'Plugins']) {
     await app.press('Control+`');
     await expect.poll(focused).toBe(name);
   }

@@ -42,6 +42,28 @@ test('a terminal opens in the project, takes what is typed and ends with its she
   await app.waitForGone('tab', 'harbour');
 });
 
+test('whoever writes in a file goes on there when the terminal closes, whatever closes it', async () => {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await sharedApp({ backendUrl });
+  await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
+  await app.press('Control+p');
+  await app.waitFor('option', /tides/);
+  await app.press('Enter');
+  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+  await expect.poll(focused).toBe('tides.txt');
+  for (const close of [
+    () => app.press('Control+`'),
+    () => app.within('main').click('button', 'Hide terminal panel'),
+    () => write(app, 'exit').then(() => app.press('Enter')),
+  ]) {
+    await app.click('button', 'Show terminal panel');
+    await expect.poll(focused).toBe('Terminal input');
+    await expect.poll(() => shown(app)).toMatch(/[$#] /);
+    await close();
+    await expect.poll(focused).toBe('tides.txt');
+  }
+});
+
 test('words of an input method reach the shell once and whole', async () => {
   const app = await openTerminal();
   const taken = { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 };

@@ -69,3 +69,8 @@ export function IconButton({
     </button>
   );
 }
+
+/** Shows or hides a pane. Whoever presses it with the mouse writes on where they were. */
+export function PaneButton(props: IconButtonProps) {
+  return <IconButton {...props} onMouseDown={event => event.preventDefault()} />;
+}

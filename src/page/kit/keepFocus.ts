@@ -1,12 +1,23 @@
-import { hasGoneOn, TEXT_FIELD } from './lastInput.ts';
+import { TEXT_FIELD } from './lastInput.ts';
 
 /** What can open one of these gets the focus back from it. */
 const LAYER = '.app-menu, dialog, [data-gives-focus-back]';
 const FOCUSABLE =
   'button:enabled, a[href], input:enabled, textarea:enabled, [contenteditable]:not([contenteditable="false"]), [role="treeitem"], [tabindex="0"]:not([role="separator"])';
 
+const PANE = '.sidebar, .center-pane, .overview-column, .right-pane, .bottom-panel';
 /** A pane that isn't shown. */
 const HIDDEN = '[inert][aria-hidden="true"]';
+
+/** What had the focus last in each pane, the latest at the end. */
+const lastInPane = new Map<Element, HTMLElement>();
+
+/** Whether nothing has had the focus since it was in this pane. */
+export const wasLastIn = (pane: Element) => [...lastInPane.keys()].at(-1) === pane;
+
+/** Where the focus was before it came into this pane. What is hidden or covered by now can't have it. */
+export const placeBefore = (pane: Element) =>
+  [...lastInPane].findLast(([other]) => other !== pane && !other.closest('[inert]'))?.[1];
 
 /** Where an element stands, as long as its parent stays. */
 interface Place {
@@ -29,23 +40,20 @@ export function keepFocus() {
   let isLost = false;
   // A click beside everything leaves the focus nowhere, too, and what was clicked needs none.
   let isByMouse = false;
-  /** What the page does now follows from a key. The agent shows panes, too, while their user reads elsewhere. */
-  let isPressing = false;
+  /** What the page does now follows from its user. The agent shows panes, too, while they read elsewhere. */
+  let isAsked = false;
   let isTabbing = false;
   const notePress = (event: Event) => {
-    isPressing = !isByMouse;
+    isAsked = true;
     isTabbing = event instanceof KeyboardEvent && event.key === 'Tab';
-    setTimeout(() => (isPressing = isTabbing = false));
+    setTimeout(() => (isAsked = isTabbing = false));
   };
 
-  /** In a pane that was hidden while somebody wrote there. */
+  /** In a pane that was hidden while somebody wrote there, who has written nowhere else since. */
   let hiddenField: HTMLElement | null = null;
-  let hiddenAt = 0;
   const returns = new MutationObserver(() => {
     if (!hiddenField || hiddenField.closest(HIDDEN)) return;
-    // A wider window shows it again, too.
-    const isMeant = isPressing || (!isByMouse && !hasGoneOn(hiddenAt));
-    if (isMeant && !document.activeElement?.matches(TEXT_FIELD)) hiddenField.focus({ preventScroll: true });
+    if (isAsked) hiddenField.focus({ preventScroll: true });
     hiddenField = null;
   });
 
@@ -82,7 +90,9 @@ export function keepFocus() {
 
   addEventListener('pointerdown', () => (isByMouse = true), true);
   addEventListener('keydown', () => (isByMouse = false), true);
-  for (const type of ['keydown', 'click']) addEventListener(type, notePress, true);
+  // A wider window shows panes again, too.
+  for (const type of ['keydown', 'click', 'resize']) addEventListener(type, notePress, true);
+  addEventListener('input', () => (hiddenField = null), true);
   addEventListener('focusout', ({ relatedTarget }) => {
     // Behind the last element the key leads out of the page, where nothing is lost.
     if (isTabbing && !relatedTarget) focused = null;
@@ -90,10 +100,7 @@ export function keepFocus() {
   addEventListener('focusin', ({ target }) => {
     if (!(target instanceof HTMLElement) || target === focused) return;
     const hiddenPane = focused?.matches(TEXT_FIELD) && focused.closest(HIDDEN);
-    if (hiddenPane) {
-      returns.observe(hiddenPane, { attributeFilter: ['inert'] });
-      hiddenAt = performance.now();
-    }
+    if (hiddenPane) returns.observe(hiddenPane, { attributeFilter: ['inert'] });
     if (hiddenPane || target.matches(TEXT_FIELD)) hiddenField = hiddenPane ? focused : null;
     const layer = target.closest(LAYER);
     if (!layer) opener = null;
@@ -101,6 +108,16 @@ export function keepFocus() {
     else if (focused && !layer.contains(focused) && !focused.closest('.app-menu')) opener = focused;
     watch(target);
   });
+  const noteInPane = ({ target }: Event) => {
+    const { activeElement, body } = document;
+    // A press on what takes no focus leaves it nowhere.
+    const place = activeElement === body ? target : activeElement;
+    const pane = place instanceof Element && place.closest(PANE);
+    if (!pane || !(activeElement instanceof HTMLElement)) return;
+    lastInPane.delete(pane);
+    lastInPane.set(pane, activeElement);
+  };
+  for (const type of ['focusin', 'pointerup']) addEventListener(type, noteInPane, true);
 }
 
 /** One with the display "contents" has no box of its own, and is there as long as the one around it. */

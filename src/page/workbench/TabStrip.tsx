@@ -1,7 +1,7 @@
 import { useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { Globe, Maximize2, MessageSquare, PanelRightClose, Plus } from 'lucide-react';
-import { Button, IconButton } from '../kit/Button.tsx';
+import { Button, IconButton, PaneButton } from '../kit/Button.tsx';
 import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
 import { ForeignPicture } from '../kit/ForeignPicture.tsx';
 import { Icon } from '../kit/Icon.tsx';
@@ -118,13 +118,13 @@ function PaneActions() {
           <Icon of={Maximize2} />
         </IconButton>
       )}
-      <IconButton
+      <PaneButton
         name="Hide panel"
         tooltip={`Hide panel (${ALT_SHORTCUT_PREFIX}B)`}
         onClick={() => app.workbench.setRightPaneVisible(false)}
       >
         <Icon of={PanelRightClose} />
-      </IconButton>
+      </PaneButton>
     </div>
   );
 }

@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
 import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
 import { isPlaceholderTitle } from '../../../protocol/sidebarEntries.ts';
-import { IconButton } from '../../kit/Button.tsx';
+import { PaneButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import {
   ALT_SHORTCUT_PREFIX,
@@ -33,7 +33,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
   const { sidebarShown, rightShown, bottomVisible } = layout;
   return (
     <header className="header-bar thread-header">
-      <IconButton
+      <PaneButton
         name={`${showOrHide(sidebarShown)} sidebar`}
         tooltip={`${showOrHide(sidebarShown)} sidebar (${PRIMARY_SHORTCUT_PREFIX}B)`}
         data-pane-toggle="sidebar"
@@ -41,12 +41,12 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
         onClick={() => goInto('.sidebar-overlay > .sidebar', layout.toggleSidebar)}
       >
         <Icon of={PanelLeft} />
-      </IconButton>
+      </PaneButton>
       <h1 dir="auto">
         <RevealedName name={title} />
       </h1>
       {overview && <OverviewToggle {...overview} />}
-      <IconButton
+      <PaneButton
         name={`${showOrHide(bottomVisible)} terminal panel`}
         tooltip={`${showOrHide(bottomVisible)} terminal panel (${CONTROL_SHORTCUT_PREFIX}\`)`}
         data-pane-toggle="bottom"
@@ -55,9 +55,9 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
         onClick={onToggleTerminal}
       >
         <Icon of={SquareTerminal} />
-      </IconButton>
+      </PaneButton>
       {!rightShown && (
-        <IconButton
+        <PaneButton
           name="Show right panel"
           tooltip={`Show right panel (${ALT_SHORTCUT_PREFIX}B)`}
           data-pane-toggle="right"
@@ -65,7 +65,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
           onClick={() => goInto('.right-pane', app.workbench.showPanel)}
         >
           <Icon of={PanelRight} />
-        </IconButton>
+        </PaneButton>
       )}
     </header>
   );

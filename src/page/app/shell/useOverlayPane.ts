@@ -24,14 +24,7 @@ export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'ov
   useLayoutEffect(() => {
     if (!holding) return;
     const pane = document.querySelector<HTMLElement>(PANE_SELECTORS[holding])!;
-    const focusedBefore = document.activeElement;
-    if (!pane.contains(focusedBefore)) focusInto(PANE_SELECTORS[holding]);
-    return () => {
-      const { activeElement } = document;
-      // In a wider window the pane stays, beside the others.
-      const isLeft = activeElement === document.body || (pane.inert && pane.contains(activeElement));
-      if (isLeft && focusedBefore instanceof HTMLElement) focusedBefore.focus({ preventScroll: true });
-    };
+    if (!pane.contains(document.activeElement)) focusInto(PANE_SELECTORS[holding]);
   }, [holding]);
 
   useEffect(() => {

@@ -2,7 +2,7 @@ import { useEffect, useReducer, useRef } from 'react';
 import { ChevronDown, Plus, SquareTerminal } from 'lucide-react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
-import { IconButton } from '../../kit/Button.tsx';
+import { IconButton, PaneButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
@@ -74,9 +74,9 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
             {error}
           </p>
         )}
-        <IconButton name="Hide terminal panel" className="terminal-dock-hide" onClick={onHide}>
+        <PaneButton name="Hide terminal panel" className="terminal-dock-hide" onClick={onHide}>
           <Icon of={ChevronDown} />
-        </IconButton>
+        </PaneButton>
       </div>
       <div className="terminal-dock-body">
         {terminals.length === 0 && <p className="terminal-dock-note">{emptyText(sessionId, error)}</p>}

@@ -73,6 +73,7 @@ export const noWorkspaceServices: ChatHost['workspace'] = {
 };
 
 const noServers: McpManager = {
+  setServerEnabled() {},
   getStatus: async () => [],
   signInForSession: async () => {
     throw new Error('Select an enabled HTTPS MCP server without static headers.');
@@ -96,7 +97,6 @@ export function createEmptyMcpManager(): RunMcpManager {
     authenticationSignal: stop.signal,
     orvanteelGoogleRead: false,
     unansweredServers: [],
-    setServerEnabled() {},
     prepareForChat: async () => null,
     googleRefusal: () => undefined,
     refuse: () => undefined,

@@ -100,8 +100,8 @@ export interface SettingsRemoteRefresh {
   /** Of the read that it brings up to date. */
   requestId?: string;
   /**
-   * How the MCP servers are doing is missing where that is as told before. While they are starting there is nothing about
-   * them, and another refresh follows.
+   * How the MCP servers are doing is missing where that is as told before. One that is still starting is "idle", and another
+   * refresh follows.
    */
   data: Omit<RemoteSettings, 'mcpStatus' | 'mcpServers' | 'projectMcpServers'> & Partial<RemoteSettings>;
 }

@@ -1,10 +1,14 @@
 // A small MCP server for tests, over standard input and output. Its argument is the JSON of these settings:
 //   tools, resources   what it lists; without resources it has none to offer, nor tools when they are null
 //   startMs            how long it takes to start
+//   lock               a file that it holds while it starts, as installers do. When it is asked to end it gives it back,
+//                      which takes three seconds; one that was killed leaves it, and no other start gets any further
 //   errorOutput        written to standard error first
 //   exits              ends then, before it has answered anything
 //   noise              written to standard output again and again
 //   ignoresEnd         goes on when its input has ended, and when it is asked to end
+import { rmSync, writeFileSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { Server } from '@modelcontextprotocol/sdk/server/index.js';
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js';
 import {
@@ -17,6 +21,7 @@ const {
   tools = [],
   resources,
   startMs = 0,
+  lock,
   errorOutput = '',
   noise,
   exits,
@@ -28,7 +33,9 @@ if (ignoresEnd) {
   process.on('SIGTERM', () => {});
   setInterval(() => {}, 1000);
 }
-await new Promise(resolve => setTimeout(resolve, startMs));
+if (lock) await holdLock();
+await sleep(startMs);
+if (lock) releaseLock();
 
 const server = new Server(
   { name: 'test', version: '1' },
@@ -54,4 +61,25 @@ if (noise) {
   const writeAgain = () =>
     process.stdout.write(noise.repeat(65536 / noise.length), () => setImmediate(writeAgain));
   writeAgain();
+}
+
+async function holdLock() {
+  for (let isHeld = false; !isHeld; await sleep(50)) {
+    try {
+      writeFileSync(lock, '', { flag: 'wx' });
+      isHeld = true;
+    } catch {
+      // Another start is at work, or was killed.
+    }
+  }
+  process.once('SIGTERM', async () => {
+    await sleep(3000);
+    rmSync(lock, { force: true });
+    process.exit();
+  });
+}
+
+function releaseLock() {
+  rmSync(lock, { force: true });
+  process.removeAllListeners('SIGTERM');
 }

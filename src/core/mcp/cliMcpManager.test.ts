@@ -186,21 +186,27 @@ test('a link to a device in the place of a project file is not followed', async 
   expect(warn.mock.calls.flat().join()).toContain('it is not a regular file');
 });
 
-test('no program outlives the manager, not even a stubborn one or one that is still starting', async () => {
-  const { manager, project, configure, pidOf } = await home();
+test('no program outlives the manager; one that is still being installed may clean up first', async () => {
+  const { manager, root, project, configure, pidOf } = await home();
   await configure({ stubborn: server({ ignoresEnd: true }) });
   const pid = await pidOf('stubborn');
+  const lock = join(root, 'lock');
   await configure({
     stubborn: server({ ignoresEnd: true }),
-    slow: server({ startMs: 60_000, errorOutput: 'Starting' }),
+    slow: server({ startMs: 60_000, lock }),
   });
   const starting = manager.callTool(project, 'slow', 'pid', {}).catch((error: Error) => error.message);
-  await vi.waitFor(async () => expect(await noted()).toHaveLength(2));
+  await vi.waitFor(() => access(lock));
   const pids = (await noted()).map(({ pid }) => pid);
+  expect(pids).toHaveLength(2);
   expect(pids).toContain(pid);
   await manager.dispose();
   expect(await starting).toBe('The connection was canceled.');
-  expect(pids.map(isProcessAlive)).toEqual([false, false]);
+  // Nobody waits for that.
+  await access(lock);
+  expect(isProcessAlive(pid)).toBe(false);
+  await vi.waitFor(() => expect(pids.map(isProcessAlive)).toEqual([false, false]), 20_000);
+  await expect(access(lock)).rejects.toThrow('ENOENT');
   await expect(manager.getStatus(project)).rejects.toThrow('The connection was canceled.');
 
   async function noted(): Promise<{ pid: number }[]> {
@@ -383,12 +389,24 @@ test.each([
     expect(performance.now() - start).toBeLessThan(50_000);
     expect(context?.servers.map(({ name }) => name)).toEqual(['slow', 'quick']);
     expect([manager.unansweredServers, next.unansweredServers]).toEqual(told);
-    expect(await open(new CliMcpManager()).getStatus(project, false)).toMatchObject([
-      { name: 'quick', status: 'connected' },
-      { name: 'slow', status: 'error', lastError: expect.stringContaining('timed out') },
-    ]);
   },
 );
+
+test('a server that is switched off ends at once, keeps no chat waiting, and its calls say so', async () => {
+  const { manager, project, configure, pidOf } = await home();
+  await configure({ busy: server(), silent: server({ startMs: 1e8 }), quick: server() });
+  const pid = await pidOf('busy');
+  const context = manager.prepareForChat(project);
+  const [call, waiting] = ['busy', 'silent'].map(name =>
+    manager.callTool(project, name, 'wait', {}).catch((error: Error) => error.message),
+  );
+  await pidOf('quick');
+  manager.setServerEnabled({ busy: false, silent: false });
+  expect((await context)!.servers).toMatchObject([{ name: 'quick' }]);
+  expect(await call).toBe('The user has switched off the MCP server "busy". The call may have taken effect.');
+  expect(await waiting).toBe('MCP server "silent" is disabled.');
+  await vi.waitFor(() => expect(isProcessAlive(pid)).toBe(false));
+});
 
 test('a server whose name is too long for a folder costs a chat no other server', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined);

@@ -1,5 +1,4 @@
 import { dirname, join, resolve } from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { compareNames } from '../../protocol/nameOrder.ts';
@@ -19,7 +18,7 @@ import {
 } from './descriptorFiles.ts';
 import { HiddenSecrets } from './hiddenSecrets.ts';
 import { readMcpServerConfigs } from './mcpConfigFile.ts';
-import type { ApprovalForm, McpManager } from './mcpManager.ts';
+import type { ApprovalForm, McpManager, StatusQuestion } from './mcpManager.ts';
 import { RefreshRefused, ScopeRefused } from './signIn/grantRenewal.ts';
 import type { GoogleClient } from './signIn/googleOAuth.ts';
 import { isSameSignIn } from './signIn/grants.ts';
@@ -39,6 +38,7 @@ import {
   type UrlServerConfig,
 } from './serverConfig.ts';
 import { sharedSignInsOf } from './signIn/sessionTokens.ts';
+import { Silence } from './silence.ts';
 
 export interface McpManagerOptions {
   /** Names that no configured server may take. */
@@ -80,17 +80,14 @@ export interface McpServerEntry extends ConfiguredServer {
   connecting?: Promise<void>;
   /** Of the attempt under way, so that it can be ended. */
   openingTransport?: Transport;
-  /** Nobody uses it any more; a connection that is still being made is closed at once. */
-  isClosed?: true;
+  /** Fires when nobody uses it any more: who waits for its connection is let go, and one that is still being made ends. */
+  closing: AbortController;
 }
 
 type UrlServerEntry = McpServerEntry & { config: UrlServerConfig };
 
-/** What hasn't answered in time would delay each message by a minute. For all managers, as their files describe it. Whether
- *  a chat has told its user: it may have been the settings that waited in vain. */
-const silentServers = new Map<string, { isTold: boolean; error: string }>();
-/** When nobody has asked for them, and others are waited for as well. */
-const SILENT_PATIENCE_MS = 1000;
+/** Of each server as its file describes it, for all managers. */
+const silences = new Map<string, Silence>();
 
 const loadConnections = () => import('./connections.ts');
 
@@ -127,8 +124,7 @@ export class CliMcpManager implements McpManager {
     if (this.#sessionTokens) sharedSignInsOf(this.#sessionTokens).holders.add(this);
     this.#stopHearing = onWithdrawnServer((name, config) => {
       const entry = this.#servers.get(name);
-      if (entry?.source === 'project' && isSameConfig(entry.config, config))
-        this.#closeInBackground(this.#remove(entry));
+      if (entry?.source === 'project' && isSameConfig(entry.config, config)) this.#switchOff(entry);
     });
   }
 
@@ -145,7 +141,7 @@ export class CliMcpManager implements McpManager {
     if (this.#sessionTokens) sharedSignInsOf(this.#sessionTokens).holders.delete(this);
     const entries = [...this.#servers.values()];
     this.#servers.clear();
-    await Promise.all([...this.#closings, ...entries.map(entry => closeEntry(entry))]);
+    await Promise.all([...this.#closings, ...entries.map(closeEntry)]);
   }
 
   /** Where the chat may offer to sign in to the server, when it waits for that or has just refused a call. */
@@ -161,20 +157,19 @@ export class CliMcpManager implements McpManager {
   async prepareForChat(workspaceRoot: string, withAuthAction = false): Promise<McpChatContext | null> {
     await this.#askForProjectServers(workspaceRoot);
     await this.#loadConfig(workspaceRoot);
-    const enabled = [...this.#servers.values()].filter(({ name }) => this.isEnabled(name));
-    if (enabled.length === 0) return null;
+    const waitedFor = this.#enabledServers();
+    // One that has been silent for too long is tried all the same, and waited for again once it has answered.
     await Promise.allSettled(
-      enabled.map(entry => {
-        const connected = this.#ensureConnected(workspaceRoot, entry);
-        if (!silentServers.has(silenceKey(entry))) return connected;
-        // It is tried all the same, and waited for again once it has answered.
-        connected.catch(() => {});
-        return undefined;
-      }),
+      waitedFor.map(entry =>
+        untilAborted(this.#ensureConnected(workspaceRoot, entry), silenceOf(entry).tooLong),
+      ),
     );
+    // The user may have switched some off meanwhile.
+    const enabled = waitedFor.filter(entry => !entry.closing.signal.aborted);
+    if (enabled.length === 0) return null;
     for (const entry of enabled) {
-      const silence = silentServers.get(silenceKey(entry));
-      if (!silence || silence.isTold) continue;
+      const silence = silenceOf(entry);
+      if (!silence.tooLong.aborted || silence.isTold) continue;
       silence.isTold = true;
       this.unansweredServers.push(entry.name);
     }
@@ -254,7 +249,7 @@ export class CliMcpManager implements McpManager {
   /** Of every enabled server, unless one is named. */
   async listResources(workspaceRoot: string, serverName?: string): Promise<unknown[]> {
     await this.#loadConfig(workspaceRoot);
-    const names = serverName ? [serverName] : [...this.#servers.keys()].filter(name => this.isEnabled(name));
+    const names = serverName ? [serverName] : this.#enabledServers().map(({ name }) => name);
     const resources: unknown[] = [];
     for (const server of names) {
       const entry = await this.#getEnabledConnectedEntry(workspaceRoot, server);
@@ -339,8 +334,7 @@ export class CliMcpManager implements McpManager {
   /** One that is switched off ends at once. */
   setServerEnabled(serverEnabled: Record<string, boolean>): void {
     this.#serverEnabled = { ...serverEnabled };
-    for (const entry of this.#servers.values())
-      if (!this.isEnabled(entry.name)) this.#closeInBackground(this.#remove(entry));
+    for (const entry of this.#servers.values()) if (!this.isEnabled(entry.name)) this.#switchOff(entry);
   }
 
   isEnabled(serverName: string): boolean {
@@ -374,6 +368,7 @@ export class CliMcpManager implements McpManager {
         needsAuthentication: false,
         tools: [],
         resources: [],
+        closing: new AbortController(),
       };
       const credential = await this.#restoreSignIn(entry);
       this.#requireInUse();
@@ -413,6 +408,10 @@ export class CliMcpManager implements McpManager {
     );
   }
 
+  #enabledServers(): McpServerEntry[] {
+    return [...this.#servers.values()].filter(({ name }) => this.isEnabled(name));
+  }
+
   #requireInUse() {
     if (this.#isDisposed) throw connectionCanceled();
   }
@@ -420,6 +419,11 @@ export class CliMcpManager implements McpManager {
   #closeInBackground(closing: Promise<void>) {
     this.#closings.add(closing);
     void closing.finally(() => this.#closings.delete(closing));
+  }
+
+  #switchOff(entry: McpServerEntry) {
+    entry.closing.abort(new SwitchedOffError(entry.name));
+    this.#closeInBackground(this.#remove(entry));
   }
 
   #remove(entry: McpServerEntry): Promise<void> {
@@ -433,8 +437,14 @@ export class CliMcpManager implements McpManager {
     await this.#loadConfig(workspaceRoot);
     const entry = this.#servers.get(serverName);
     if (!entry) throw new Error(`MCP server "${serverName}" is not configured.`);
-    if (!this.isEnabled(serverName)) throw new Error(`MCP server "${serverName}" is disabled.`);
-    await this.#ensureConnected(workspaceRoot, entry);
+    const requireEnabled = () => {
+      if (!this.isEnabled(serverName)) throw new Error(`MCP server "${serverName}" is disabled.`);
+    };
+    requireEnabled();
+    await this.#ensureConnected(workspaceRoot, entry).catch(error => {
+      requireEnabled();
+      throw error;
+    });
     return entry;
   }
 
@@ -446,19 +456,27 @@ export class CliMcpManager implements McpManager {
       loseConnection(entry, client!);
       this.#closeInBackground(closeQuietly(client!, transport));
     }
-    entry.connecting ??= this.#connect(workspaceRoot, entry)
-      .then(() => void silentServers.delete(silenceKey(entry)))
-      .catch((error: unknown) => {
-        entry.status = 'error';
-        entry.needsAuthentication = isUrlServer(entry) && isSignInRefusal(error);
-        entry.lastError = (error as Error).message || 'Failed to connect to MCP server';
-        const key = silenceKey(entry);
-        if (hasTimedOut(error) && !silentServers.has(key))
-          silentServers.set(key, { isTold: false, error: entry.lastError });
-        throw error;
-      })
-      .finally(() => (entry.connecting = undefined));
+    entry.connecting ??= this.#tryToConnect(workspaceRoot, entry).finally(
+      () => (entry.connecting = undefined),
+    );
     return entry.connecting;
+  }
+
+  async #tryToConnect(workspaceRoot: string, entry: McpServerEntry) {
+    const { signal } = entry.closing;
+    const silence = silenceOf(entry);
+    silence.beginAttempt();
+    try {
+      // A program that is asked to end in the middle of its start may need a while for that.
+      await untilCanceled(this.#connect(workspaceRoot, entry), signal);
+      silence.endAttempt('answered');
+    } catch (error) {
+      silence.endAttempt(signal.aborted ? 'stopped' : hasTimedOut(error) ? 'timed out' : 'answered');
+      entry.status = 'error';
+      entry.needsAuthentication = isUrlServer(entry) && isSignInRefusal(error);
+      entry.lastError = (error as Error).message || 'Failed to connect to MCP server';
+      throw error;
+    }
   }
 
   /** The error of a failure holds nothing that must stay between the user and the server. */
@@ -490,7 +508,9 @@ export class CliMcpManager implements McpManager {
       } catch (error) {
         const isServing = entry.client === client;
         entry.client = entry.transport = undefined;
-        await closeQuietly(client, transport);
+        const closed = closeQuietly(client, transport);
+        // A silent program has long said what it had to say.
+        if (!hasTimedOut(error)) await closed;
         this.#requireStillWanted(entry);
         // Only now has everything been read that the program had to say. Of a server that runs it explains nothing.
         throw isServing ? error : withOutput(secrets.clean(error), errorOutput.end());
@@ -506,7 +526,7 @@ export class CliMcpManager implements McpManager {
   }
 
   #requireStillWanted(entry: McpServerEntry) {
-    if (this.#isDisposed || entry.isClosed) throw connectionCanceled();
+    if (this.#isDisposed || entry.closing.signal.aborted) throw connectionCanceled();
   }
 
   /** A server that was started anew refuses the old session, and has done nothing yet. */
@@ -537,6 +557,8 @@ export class CliMcpManager implements McpManager {
         loseConnection(entry, client);
         void closeQuietly(client, transport);
       }
+      const { reason } = entry.closing.signal;
+      if (reason instanceof SwitchedOffError) throw reason;
       throw new HiddenSecrets(entry.config, this.#credentialOf(entry)).clean(error);
     }
   }
@@ -564,34 +586,35 @@ export class CliMcpManager implements McpManager {
     await writeServerDescriptors(join(await getDescriptorRoot(workspaceRoot), entry.folderName), entry);
   }
 
-  /**
-   * Connects every enabled server; those that can't be reached say so in their row. Without patience, one that hasn't
-   * answered in time before gets only a moment.
-   */
-  async getStatus(workspaceRoot: string, isPatient = true): Promise<McpServerStatus[]> {
+  async getStatus(
+    workspaceRoot: string,
+    { servers, keepsFailures = false, onKnown }: StatusQuestion = {},
+  ): Promise<McpServerStatus[]> {
     await this.#loadConfig(workspaceRoot);
-    const entries = [...this.#servers.values()].sort((a, b) => compareNames(a.name, b.name));
-    const enabled = entries.filter(({ name }) => this.isEnabled(name));
-    await Promise.allSettled(
-      enabled.map(entry => {
-        const connected = this.#ensureConnected(workspaceRoot, entry);
-        const isWaitedFor = isPatient || !silentServers.has(silenceKey(entry));
-        return isWaitedFor ? connected : Promise.race([connected, sleep(SILENT_PATIENCE_MS)]);
-      }),
+    const describeAll = () =>
+      [...this.#servers.values()]
+        .sort((a, b) => compareNames(a.name, b.name))
+        .map(entry => this.#describe(entry));
+    const hasFailed = (entry: McpServerEntry) =>
+      entry.status === 'error' && !entry.connecting && !this.#isSignedInAnew(entry);
+    await Promise.all(
+      this.#enabledServers()
+        .filter(entry => !servers || servers.includes(entry.name))
+        .filter(entry => !keepsFailures || !hasFailed(entry))
+        .map(async entry => {
+          await this.#ensureConnected(workspaceRoot, entry).catch(() => {});
+          onKnown?.(describeAll());
+        }),
     );
-    return entries.map(entry => this.#describe(entry));
+    return describeAll();
   }
 
   #describe(entry: McpServerEntry): McpServerStatus {
-    const { name, config, source, tools, resources } = entry;
+    const { name, config, source, tools, resources, lastError } = entry;
     const enabled = this.isEnabled(name);
-    // Nobody has waited for it this time.
-    const silence = entry.connecting && silentServers.get(silenceKey(entry));
-    const status = silence ? 'error' : entry.status;
-    const lastError = silence ? silence.error : entry.lastError;
     return {
       name,
-      status: enabled ? status : 'disabled',
+      status: enabled ? entry.status : 'disabled',
       enabled,
       needsAuthentication: this.#needsAuthentication(entry),
       signedInForSession: this.#sessionTokens
@@ -626,7 +649,7 @@ export class CliMcpManager implements McpManager {
     const entry = this.#servers.get(serverName);
     if (entry?.sourcePath !== sourcePath) return;
     entry.sessionToken = undefined;
-    await this.#remove(entry);
+    this.#closeInBackground(this.#remove(entry));
   }
 
   /** The old connection serves until the new one stands. */
@@ -638,13 +661,14 @@ export class CliMcpManager implements McpManager {
       ...{ sessionToken: credential, status: 'idle', needsAuthentication: false, lastError: undefined },
       signInProblem: undefined,
       ...{ client: undefined, transport: undefined, connecting: undefined, openingTransport: undefined },
+      closing: new AbortController(),
     };
     const connected = this.#ensureConnected(workspaceRoot, candidate);
     try {
       await untilCanceled(connected, signal);
       this.#requireUnchanged(entry);
     } catch (error) {
-      await Promise.race([closeEntry(candidate), sleep(20)]);
+      await closeEntry(candidate);
       throw error;
     }
     if (this.#sessionTokens) candidate.sessionToken = undefined;
@@ -764,13 +788,12 @@ function loseConnection(entry: McpServerEntry, client: Client) {
   if (entry.status === 'connected') entry.status = 'idle';
 }
 
-/** Also ends the attempt to connect that may be under way. */
+/** An attempt to connect that is under way ends by itself then. */
 async function closeEntry(entry: McpServerEntry) {
-  entry.isClosed = true;
-  await entry.openingTransport?.close().catch(() => {});
-  await entry.connecting?.catch(() => {});
-  const { client, transport } = entry;
+  const { client, transport, openingTransport } = entry;
+  entry.closing.abort();
   entry.client = entry.transport = undefined;
+  openingTransport?.close().catch(() => {});
   if (client) await closeQuietly(client, transport);
 }
 
@@ -790,8 +813,11 @@ function httpStatusOf(error: unknown): number | undefined {
   return typeof code === 'number' && name !== 'McpError' ? code : undefined;
 }
 
-function silenceKey({ name, sourcePath, config }: McpServerEntry) {
-  return hashText(JSON.stringify([sourcePath, name, sortedConfig(config)]));
+function silenceOf({ name, sourcePath, config }: McpServerEntry): Silence {
+  const key = hashText(JSON.stringify([sourcePath, name, sortedConfig(config)]));
+  let silence = silences.get(key);
+  if (!silence) silences.set(key, (silence = new Silence()));
+  return silence;
 }
 
 function hasTimedOut(error: unknown): boolean {
@@ -815,6 +841,13 @@ function isSessionRefusal(error: unknown) {
 function isMethodNotFoundError(error: unknown) {
   const { code, message } = error as { code?: unknown; message?: string };
   return code === -32601 || /method not found/i.test(message ?? '');
+}
+
+/** Why a call has failed that was under way. */
+class SwitchedOffError extends Error {
+  constructor(serverName: string) {
+    super(`The user has switched off the MCP server "${serverName}". The call may have taken effect.`);
+  }
 }
 
 function connectionCanceled() {

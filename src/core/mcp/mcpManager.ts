@@ -19,11 +19,13 @@ export interface McpServices {
 }
 
 export interface McpManager {
+  /** By name, as the user has switched them by now; the others are on. One that is switched off ends at once. */
+  setServerEnabled(serverEnabled: Record<string, boolean>): void;
   /**
-   * Connects every enabled server; those that can't be reached say so in their row. Without patience, one that hasn't
-   * answered in time before gets only a moment.
+   * Connects the enabled servers, and answers how all are doing; those that can't be reached say so in their row. One that
+   * hasn't been tried yet is "idle".
    */
-  getStatus(workspaceRoot: string, isPatient?: boolean): Promise<McpServerStatus[]>;
+  getStatus(workspaceRoot: string, question?: StatusQuestion): Promise<McpServerStatus[]>;
   /** Fails with an error named "McpAuthCancelled" when the user cancels or refuses. */
   signInForSession(
     workspaceRoot: string,
@@ -33,6 +35,15 @@ export interface McpManager {
     openBrowser: (url: string) => Promise<void>,
   ): Promise<unknown>;
   dispose(): Promise<void>;
+}
+
+export interface StatusQuestion {
+  /** Only these are connected and waited for. */
+  servers?: string[];
+  /** What has failed before isn't tried again. */
+  keepsFailures?: boolean;
+  /** Told how all are doing each time when one of them has answered or failed. */
+  onKnown?: (status: McpServerStatus[]) => void;
 }
 
 export function isMcpAuthCancelled(error: unknown): boolean {
@@ -75,8 +86,6 @@ export interface RunMcpManager extends McpManager {
   readonly authenticationSignal: AbortSignal;
   /** Set once the run has read content through the built-in Google app. */
   readonly orvanteelGoogleRead: boolean;
-  /** By name, as the user has switched them by now; the others are on. */
-  setServerEnabled(serverEnabled: Record<string, boolean>): void;
   prepareForChat(workspaceRoot: string): Promise<McpChatContext | null>;
   /** Servers for which the run has waited in vain. The next ones don't. */
   readonly unansweredServers: readonly string[];

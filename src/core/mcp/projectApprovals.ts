@@ -56,13 +56,13 @@ export async function listProjectServers(
   });
 }
 
-/** Lets one of them start from now on, or ends it and has the next conversation ask. */
+/** Lets one of them start from now on, or ends it and has the next conversation ask. Answers its name. */
 export async function decideProjectServer(
   source: McpConfigSource,
   projectRoot: string,
   id: unknown,
   isApproved: boolean,
-): Promise<void> {
+): Promise<string> {
   const project = await projectKeyOf(projectRoot);
   for (const [name, entry] of Object.entries(source.config)) {
     const server = normalizeServerConfig(entry);
@@ -74,7 +74,7 @@ export async function decideProjectServer(
     });
     withdrawQuestions([id]);
     if (!isApproved) for (const listener of withdrawalListeners) listener(name, server);
-    return;
+    return name;
   }
   // The user has decided about the command that was shown, and no other.
   throw new Error('The MCP configuration changed. Refresh Settings and try again.');

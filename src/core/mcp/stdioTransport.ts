@@ -10,6 +10,9 @@ import { serverProcesses } from './serverProcesses.ts';
 /** A finished reply waits for its servers to end, so they don't get long. */
 const END_OF_INPUT_PATIENCE_MS = 300;
 const TERMINATION_PATIENCE_MS = 2000;
+/** A program that hasn't answered yet may still be being installed: killed in the middle of that, it may never start again.
+ *  Nobody waits for it to end. */
+const INSTALLATION_PATIENCE_MS = 10_000;
 /** For the rest of the output, when something that the server has started keeps it open. */
 const DRAINING_MS = 500;
 export const LONGEST_MESSAGE = 256 * 1024 * 1024;
@@ -37,6 +40,7 @@ export class StdioTransport implements Transport {
   /** Resolves when the program has ended and its output has been read. */
   #ended: Promise<void> = Promise.resolve();
   #closing: Promise<void> | undefined;
+  #hasAnswered = false;
 
   constructor(server: StdioServer) {
     this.#server = server;
@@ -95,7 +99,8 @@ export class StdioTransport implements Transport {
         // Windows knows no way to ask.
         if (process.platform !== 'win32') signalGroup(child.pid, 'SIGTERM');
         // Once the program itself has ended, nobody looks after what it has left.
-        const patience = hasEnded(child) ? END_OF_INPUT_PATIENCE_MS : TERMINATION_PATIENCE_MS;
+        const patienceOfRunning = this.#hasAnswered ? TERMINATION_PATIENCE_MS : INSTALLATION_PATIENCE_MS;
+        const patience = hasEnded(child) ? END_OF_INPUT_PATIENCE_MS : patienceOfRunning;
         const isGone = process.platform !== 'win32' && (await isGoneWithin(child, patience));
         if (!isGone) killProcessTree(child.pid, child);
       }
@@ -140,6 +145,7 @@ export class StdioTransport implements Transport {
       this.onerror?.(error as Error);
       return;
     }
+    this.#hasAnswered = true;
     this.onmessage?.(message);
   }
 }

@@ -5,6 +5,7 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import { sanitizeMcpServerConfig } from '../mcp/mcpConfigFile.ts';
 import { loadConfig } from '../storage/config.ts';
 import { getMcpStatusAndServers, handleMcpSave } from './mcpServers.ts';
+import { ProjectManagers } from './projectManagers.ts';
 import { noMcp } from '../../../testing/chatNeighbours.ts';
 
 async function mcpFile(text?: string) {
@@ -43,10 +44,9 @@ test('a file of another program keeps everything of its own', async () => {
 test('what stands for a server and is none can be seen and removed', async () => {
   const present = { a: null, ' b ': 'x', c: { url: {}, command: ['x'] }, '': { command: 'x' } };
   const { read, save } = await mcpFile(JSON.stringify({ mcpServers: present }));
-  const { mcpServers } = await getMcpStatusAndServers(noMcp, {
+  const { mcpServers } = await getMcpStatusAndServers(new ProjectManagers(noMcp), {
     config: await loadConfig(),
     getProjectRoot: async root => root,
-    serverEnabled: {},
   });
   expect(mcpServers).toEqual({ a: {}, ' b ': {}, c: {}, '': { command: 'x' } });
   for (const name of Object.keys(mcpServers)) await save({ action: 'delete', name });

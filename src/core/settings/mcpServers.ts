@@ -5,6 +5,7 @@ import { desktopCredentials } from '../mcp/signIn/desktopCredentials.ts';
 import { savedCredentialName } from '../mcp/signIn/savedCredentialName.ts';
 import { untilAborted } from '../service/requests.ts';
 import { loadConfig, type CliConfig } from '../storage/config.ts';
+import { getEffectiveSettings } from '../storage/settingsFiles.ts';
 import {
   getMcpConfigPath,
   readMcpServerConfigs,
@@ -13,19 +14,21 @@ import {
 } from '../mcp/mcpConfigFile.ts';
 import { listProjectServers } from '../mcp/projectApprovals.ts';
 import { projectMcpFile, type McpConfigSource } from '../mcp/serverConfig.ts';
-import { isMcpAuthCancelled, type McpServices } from '../mcp/mcpManager.ts';
+import { isMcpAuthCancelled, type McpManager, type McpServices } from '../mcp/mcpManager.ts';
+import type { ProjectManagers } from './projectManagers.ts';
 
 export interface McpOverviewInput {
   config: CliConfig;
   workspaceRoot?: string;
   /** The project that a workspace belongs to. */
   getProjectRoot(workspaceRoot: string): Promise<string>;
-  serverEnabled: Record<string, boolean>;
   /** Connects to nobody. */
   localOnly?: boolean;
-  /** The user wants to know whether a server answers by now that hasn't done so in time before. */
-  isPatient?: boolean;
-  /** Fires when nobody wants to know any more. The servers then end at once, or a silent one would run for a minute. */
+  /** Connects these only. */
+  servers?: string[];
+  /** Told each time when more is known. What has failed since the last answer isn't tried again then. */
+  onKnown?: (overview: McpOverview) => void;
+  /** Fires when nobody waits any more. What is found out is then kept for the next question, until `endWait`. */
   unwanted?: AbortSignal;
   /** Signs in to this server first. */
   signIn?: { name: string; url: string; signal: AbortSignal; openBrowser: (url: string) => Promise<void> };
@@ -33,10 +36,10 @@ export interface McpOverviewInput {
 
 /** The servers in the user's file and in the project's, and how each one is doing. */
 export async function getMcpStatusAndServers(
-  mcp: McpServices,
+  managers: ProjectManagers,
   input: McpOverviewInput,
 ): Promise<McpOverview> {
-  const { config, workspaceRoot, serverEnabled, localOnly, isPatient = false, unwanted, signIn } = input;
+  const { config, workspaceRoot, localOnly, servers, onKnown, unwanted, signIn } = input;
   const stored = await readMcpServerConfigs(getMcpConfigPath(config));
   const mcpServers = Object.fromEntries(
     Object.entries(stored).map(([name, server]) => [name, shown(server)]),
@@ -44,22 +47,29 @@ export async function getMcpStatusAndServers(
   const projectMcpServers = await getProjectMcpServers(workspaceRoot, input.getProjectRoot);
   const known = { mcpServers, projectMcpServers };
   if (!workspaceRoot || localOnly) return { ...known, status: [] };
-  const manager = mcp.createManager({
+  const options = {
     // Of what its repository configures, it starts only what the user has approved.
     workspaceTrusted: true,
     projectRoot: await input.getProjectRoot(workspaceRoot),
-    serverEnabled,
     configPathOverride: config.mcpConfigPath,
-  });
-  try {
+    serverEnabled: (await getEffectiveSettings(workspaceRoot)).mcp.serverEnabled,
+  };
+  const question = async (manager: McpManager) => {
     if (signIn) {
       const { name, url, signal, openBrowser } = signIn;
       signal.throwIfAborted();
       await manager.signInForSession(workspaceRoot, name, url, signal, openBrowser);
     }
+    return manager.getStatus(workspaceRoot, {
+      servers,
+      keepsFailures: onKnown !== undefined,
+      onKnown: status => onKnown?.({ ...known, status }),
+    });
+  };
+  try {
     unwanted?.throwIfAborted();
-    const status = await untilAborted(manager.getStatus(workspaceRoot, isPatient), unwanted);
-    return { ...known, status };
+    const answer = managers.ask(workspaceRoot, options, question, unwanted !== undefined);
+    return { ...known, status: await untilAborted(answer, unwanted) };
   } catch (error) {
     if (isMcpAuthCancelled(error) || unwanted?.aborted) throw error;
     if (signIn) {
@@ -70,8 +80,6 @@ export async function getMcpStatusAndServers(
     }
     console.warn('[Desktop Settings] Failed to load MCP status:', error);
     return { ...known, status: [] };
-  } finally {
-    await manager.dispose().catch(() => {});
   }
 }
 

@@ -37,6 +37,7 @@ async function connection(
     pluginServers: async () => [{ config: { 'plugin-p-s': { url: 'https://s.example/' } } }],
     createConnectionManager: () => ({
       refreshRefused: false,
+      setServerEnabled: () => {},
       getStatus: async () => (row ? [{ ...waiting, ...row }] : []),
       signInForSession: async () => {},
       signOutForSession: async () => {},

@@ -43,9 +43,9 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
   onTestFinished(() => void vi.restoreAllMocks());
 
   const waiting = new Set<() => void>();
-  /** The refreshes that wait for their MCP servers, once there are this many. */
+  /** Answers for each manager whose servers are starting, once there are this many. */
   const refreshing = async (count: number) => {
-    // Those that have been overtaken end first.
+    // Those that nobody needs end first.
     await nextTurn();
     await vi.waitFor(() => expect(waiting.size).toBe(count));
     return [...waiting];
@@ -79,13 +79,13 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
       ...noMcp,
       createManager: options => {
         let answer = () => {};
+        const status = new Promise<[]>(resolve => (answer = () => resolve([])));
         return {
           ...noMcp.createManager(options),
-          getStatus: () =>
-            new Promise(resolve => {
-              answer = () => resolve([]);
-              waiting.add(answer);
-            }),
+          getStatus: () => {
+            waiting.add(answer);
+            return status;
+          },
           dispose: async () => void waiting.delete(answer),
         };
       },
@@ -156,14 +156,16 @@ test.each<Record<string, unknown>>([
   { type: 'settings:get' },
   { type: 'settings:saveGlobal', settings: { general: { textSize: 'small' } } },
   { type: 'settings:createScopedItem', kind: 'rules', scope: 'user', name: 'Short', content: 'Be short.' },
-])('the MCP servers of a refresh end once it is overtaken: $type', async message => {
-  const { ask, refreshing, release, window } = await openHost();
+])('MCP servers that are starting go on for whoever is told next: $type', async message => {
+  const { ask, refreshing, window } = await openHost();
   await ask({ type: 'settings:get', requestId: 'screen' });
-  const [overtaken] = await refreshing(1);
-  await ask(message);
-  expect(await refreshing(1)).not.toContain(overtaken);
-  await release();
+  const [answer] = await refreshing(1);
+  const answering = ask(message);
+  // They have started at a moment when nobody waits.
+  answer!();
+  await answering;
   await vi.waitFor(() => expect(window.refreshed).toHaveLength(1));
+  await refreshing(0);
 });
 
 test('once it is known how the MCP servers are doing, only a change to them starts them again', async () => {

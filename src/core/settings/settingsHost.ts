@@ -56,10 +56,11 @@ import {
   saveProjectSettings,
 } from '../storage/settingsFiles.ts';
 import { withTimeout } from '../withTimeout.ts';
+import { ProjectManagers } from './projectManagers.ts';
 import { buildSettingsPayload, type PayloadOptions } from './settingsPayload.ts';
 import { workspaceKeyOf, Workspaces, type WorkspaceSources } from './workspaces.ts';
 
-/** After these, what an earlier refresh has to tell may be out of date. */
+/** After these, what the readers are being told may be out of date. */
 const REFRESH_INVALIDATING_REQUESTS: ReadonlySet<string> = new Set<SettingsRequestType>([
   'settings:saveGlobal',
   'settings:saveProject',
@@ -75,10 +76,8 @@ const REFRESH_INVALIDATING_REQUESTS: ReadonlySet<string> = new Set<SettingsReque
   'settings:mcpApprove',
 ]);
 const MAX_SETTINGS_READ_ATTEMPTS = 3;
-/** An MCP server may take minutes to start, or never answer; a refresh then goes out without them first. */
-const MCP_PATIENCE_MS = 1000;
-/** For the state of everything after an account has been disconnected, which it is by then. */
-const DISCONNECTED_PATIENCE_MS = 2000;
+/** For the state of everything after an account has been connected or disconnected, which it is by then. */
+const PAYLOAD_PATIENCE_MS = 2000;
 /** The chat reads the list of models with requests like this; every other read is the Settings screen's. */
 const DESKTOP_CHAT_MODELS_REQUEST_PREFIX = 'desktop-chat-models:';
 
@@ -109,30 +108,31 @@ export interface SettingsHostNeeds extends WorkspaceSources {
   shellProblem?: string;
 }
 
-type ReadConsumer = 'settings' | 'chat-models';
+/** The latest read of the Settings screen, or of the chat's models, and what its reader is still to be told. */
+class SettingsReader {
+  readonly window: PushTarget;
+  readonly requestId?: string;
+  readonly requestedRoot: unknown;
+  /** Missing when the reader knows everything. */
+  news?: { mcpStatus: boolean };
+  #gathering = new AbortController();
 
-/** What a refresh notes when it is asked for, to tell later whether anybody still wants it. */
-interface RefreshStamp {
-  mutation: number;
-  reader?: { consumer: ReadConsumer; revision: number };
-}
+  constructor({ window, requestId, message }: Request) {
+    this.window = window;
+    this.requestId = requestId;
+    this.requestedRoot = message.workspaceRoot;
+  }
 
-/** What the Settings screen is still to be told after its read. */
-interface AwaitedRefresh {
-  window: PushTarget;
-  reader: SettingsReader;
-  requestedRoot: unknown;
-  /** How they are doing has been told before and is as it was, so none is started for it. */
-  skipsMcpStatus: boolean;
-}
+  /** From now on anew. The signal fires when what is gathered is out of date. */
+  gather(): AbortSignal {
+    this.outdate();
+    this.#gathering = new AbortController();
+    return this.#gathering.signal;
+  }
 
-/** The Settings screen's latest read. */
-interface SettingsReader {
-  window: PushTarget;
-  requestId?: string;
-  requestedRoot: unknown;
-  revision: number;
-  workspaceKey: string;
+  outdate() {
+    this.#gathering.abort();
+  }
 }
 
 interface Request {
@@ -140,14 +140,14 @@ interface Request {
   message: Record<string, unknown>;
   requestId?: string;
   window: PushTarget;
-  /** Runs once the request is answered; nobody waits for it. */
-  afterwards?: () => Promise<void>;
+  /** Is told its news once the request is answered. */
+  reader?: SettingsReader;
 }
 
 /**
  * Answers the settings screens, and the main process's own questions about settings. Requests overlap freely. Each read
- * is answered at once with what is known on this machine and brought up to date later; counters of changes and of reads
- * keep a late refresh from showing what has been changed meanwhile.
+ * is answered at once with what is known on this machine, and its reader is told the rest later. A change or another read
+ * meanwhile outdates what is being gathered for that.
  */
 export class DesktopSettingsHost {
   readonly #needs: SettingsHostNeeds;
@@ -156,18 +156,15 @@ export class DesktopSettingsHost {
   readonly #codexSignIns: CodexSignIns;
   readonly #library: LibraryRequests;
   readonly #openExternal: (url: string) => Promise<void>;
-  #mutationRevision = 0;
-  readonly #readRevisions = { settings: 0, 'chat-models': 0 };
-  #settingsReader: SettingsReader | undefined;
-  #awaitedRefresh: AwaitedRefresh | undefined;
-  /** Fires when the Settings screen's refresh under way is overtaken. No other one starts MCP servers. */
-  #refreshOvertaken = new AbortController();
+  readonly #mcpManagers: ProjectManagers;
+  readonly #readers: { settings?: SettingsReader; models?: SettingsReader } = {};
   #mcpSignIn: AbortController | undefined;
 
   constructor(needs: SettingsHostNeeds) {
     this.#needs = needs;
     this.#workspaces = new Workspaces(needs);
     this.#openExternal = url => needs.openExternal(url);
+    this.#mcpManagers = new ProjectManagers(needs.mcp);
     this.#codexSignIns = new CodexSignIns(needs.gatewayAuthManager, this.#openExternal);
     this.#library = new LibraryRequests(needs.library, path => needs.trash(path));
   }
@@ -177,7 +174,8 @@ export class DesktopSettingsHost {
     const fields = isObject(message) ? message : {};
     const type = typeof fields.type === 'string' ? fields.type : '';
     if (!type.startsWith('settings:')) return false;
-    if (REFRESH_INVALIDATING_REQUESTS.has(type)) this.invalidateRemoteRefresh();
+    const isChange = REFRESH_INVALIDATING_REQUESTS.has(type);
+    if (isChange) this.#outdateNews();
     const request: Request = {
       type,
       message: fields,
@@ -186,32 +184,25 @@ export class DesktopSettingsHost {
     };
     const response = await this.#respond(request);
     window.send('desktop:host-message', response);
-    if (request.afterwards) void request.afterwards();
-    else if (REFRESH_INVALIDATING_REQUESTS.has(type)) void this.#resumeAwaitedRefresh();
+    void this.#tellNews(isChange ? this.#readers.settings : request.reader);
     return true;
   }
 
-  /** Drops the refreshes under way; for changes that don't come through `handle`. */
-  invalidateRemoteRefresh(): void {
-    this.#mutationRevision += 1;
-    this.#overtakeRefresh();
-  }
-
-  #overtakeRefresh() {
-    this.#refreshOvertaken.abort();
-    this.#refreshOvertaken = new AbortController();
+  #outdateNews() {
+    this.#readers.settings?.outdate();
+    this.#readers.models?.outdate();
   }
 
   /** Shows the settings as they are by now, whoever has changed them. */
   async tellChange(): Promise<void> {
-    const reader = this.#settingsReader;
+    const reader = this.#readers.settings;
     if (!reader || reader.window.destroyed) return;
     const workspaceRoot = await this.#workspaces.getWorkspaceRoot(reader.requestedRoot);
     const globalSettings = await getGlobalSettings();
     const projectSettings = await readProjectSettings(workspaceRoot);
     const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
     const projectMcpServers = await getProjectMcpServers(workspaceRoot, this.#getProjectRoot);
-    if (reader !== this.#settingsReader) return;
+    if (reader !== this.#readers.settings) return;
     const { requestId } = reader;
     const data = { globalSettings, effectiveSettings, projectMcpServers };
     const change: SettingsChange = { type: 'settings:changed', requestId, data };
@@ -372,18 +363,7 @@ export class DesktopSettingsHost {
     'settings:gatewayConnect': request => this.#connectGateway(request),
     'settings:gatewayDisconnect': async request => {
       await this.#needs.gatewayAuthManager.logout(readGatewayId(request.message));
-      const workspaceRoot = await this.#rootOf(request.message);
-      const answered = new AbortController();
-      const payload = this.#loadPayload(workspaceRoot, { unwanted: answered.signal });
-      try {
-        // The page would take a long wait for a failure.
-        return await withTimeout(payload, DISCONNECTED_PATIENCE_MS, () => {
-          request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot);
-          return this.#loadPayload(workspaceRoot, { cacheOnly: true });
-        });
-      } finally {
-        answered.abort();
-      }
+      return this.#loadPayloadInTime(request);
     },
     'settings:gatewaySignInCancel': ({ message }) => ({
       cancelled: this.#codexSignIns.cancel(trimmedText(message.gatewayId)),
@@ -392,22 +372,29 @@ export class DesktopSettingsHost {
       opened: await this.#codexSignIns.reopenPage(trimmedText(message.gatewayId)),
     }),
 
-    'settings:mcpStatus': async ({ message }) => {
+    'settings:mcpStatus': async request => {
       desktopCredentials().askAgain();
-      return this.#readMcpServers(await this.#rootOf(message), { isPatient: true });
+      const answer = this.#readMcpServers(await this.#rootOf(request.message));
+      // One server that doesn't answer must not keep back how the others are doing.
+      this.#expectNews(request, true);
+      void this.#tellNews(this.#readers.settings);
+      return answer;
     },
     'settings:mcpSave': async ({ message }) => {
       const root = await this.#rootOf(message);
       await handleMcpSave(this.#needs.mcp, message);
-      return this.#readMcpServers(root);
+      void this.#tellNews(this.#readers.settings);
+      const isNew = message.action === 'upsert';
+      return this.#readMcpServers(root, { servers: isNew ? [trimmedText(message.name)] : [] });
     },
     'settings:mcpApprove': async ({ message }) => {
       const root = await this.#rootOf(message);
       if (!root) throw new Error('Project settings require an open workspace.');
       const { id, approved } = message;
       const source = await readProjectServers(root);
-      await decideProjectServer(source, await this.#getProjectRoot(root), id, approved === true);
-      return this.#readMcpServers(root);
+      const name = await decideProjectServer(source, await this.#getProjectRoot(root), id, approved === true);
+      void this.#tellNews(this.#readers.settings);
+      return this.#readMcpServers(root, { servers: approved === true ? [name] : [] });
     },
     'settings:mcpSignIn': ({ message }) => this.#signInToMcpServer(message),
     'settings:mcpSignInCancel': () => {
@@ -426,29 +413,25 @@ export class DesktopSettingsHost {
     return { opened: true };
   }
 
-  // ------------------------------------------------------------ reads, saves and the refreshes after them
+  // ------------------------------------------------------------ reads and saves, and what readers are told later
 
   async #readSettings(request: Request): Promise<SettingsPayload> {
-    const { requestId, window, message } = request;
-    const consumer = requestId?.startsWith(DESKTOP_CHAT_MODELS_REQUEST_PREFIX) ? 'chat-models' : 'settings';
-    const revision = (this.#readRevisions[consumer] += 1);
-    const stamp: RefreshStamp = { mutation: this.#mutationRevision, reader: { consumer, revision } };
-    if (consumer === 'settings') {
-      const { workspaceRoot: requestedRoot } = message;
-      const workspaceKey = workspaceKeyOf(requestedRoot);
-      this.#settingsReader = { window, requestId, requestedRoot, revision, workspaceKey };
-      this.#overtakeRefresh();
-      // The user may come from the browser, where a plan was bought.
-      outdateBackendCache('authProfile');
-    }
-    const read = async () => this.#loadPayload(await this.#rootOf(message), { cacheOnly: true });
-    let payload = await read();
-    for (let reads = 1; reads < MAX_SETTINGS_READ_ATTEMPTS; reads += 1) {
-      if (stamp.mutation === this.#mutationRevision) break;
-      stamp.mutation = this.#mutationRevision;
-      payload = await read();
-    }
-    request.afterwards = () => this.#backgroundRefresh(window, stamp, requestId, message.workspaceRoot);
+    const isForChat = request.requestId?.startsWith(DESKTOP_CHAT_MODELS_REQUEST_PREFIX);
+    const kind = isForChat ? 'models' : 'settings';
+    this.#readers[kind]?.outdate();
+    const reader = (this.#readers[kind] = new SettingsReader(request));
+    // The user may come from the browser, where a plan was bought.
+    if (kind === 'settings') outdateBackendCache('authProfile');
+    let payload: SettingsPayload;
+    let gathering: AbortSignal;
+    let reads = 0;
+    do {
+      gathering = reader.gather();
+      payload = await this.#loadPayload(await this.#rootOf(request.message), { cacheOnly: true });
+      reads += 1;
+    } while (gathering.aborted && reads < MAX_SETTINGS_READ_ATTEMPTS);
+    reader.news = { mcpStatus: true };
+    request.reader = reader;
     return payload;
   }
 
@@ -460,7 +443,7 @@ export class DesktopSettingsHost {
     const workspaceRoot = await this.#rootOf(message);
     const projectSettings = await readProjectSettings(workspaceRoot);
     const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);
-    request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot, !chosen.mcp);
+    this.#expectNews(request, chosen.mcp !== undefined);
     return { workspaceRoot, globalSettings, effectiveSettings };
   }
 
@@ -470,104 +453,70 @@ export class DesktopSettingsHost {
     if (!workspaceRoot) throw new Error('Project settings require an open workspace.');
     const projectSettings = await saveProjectSettings(workspaceRoot, message.settings);
     const effectiveSettings = await getEffectiveSettings(workspaceRoot);
-    const leavesMcp = !normalizePartial(message.settings).mcp;
-    request.afterwards = () => this.#refreshSettingsReader(request, workspaceRoot, leavesMcp);
+    this.#expectNews(request, normalizePartial(message.settings).mcp !== undefined);
     return { workspaceRoot, projectSettings, effectiveSettings };
   }
 
-  /** The change has dropped the refresh that the Settings screen was waiting for, so it gets another. */
-  async #refreshSettingsReader(
-    { window, message }: Request,
-    workspaceRoot: string | undefined,
-    leavesMcp = false,
-  ) {
-    // As it is by now: the refresh of what was changed or read since the request arrived didn't know of its answer.
-    const reader = this.#settingsReader;
-    if (reader?.workspaceKey !== workspaceKeyOf(message.workspaceRoot)) await this.#resumeAwaitedRefresh();
-    else
-      await this.#backgroundRefresh(
-        window,
-        this.#stampFor(reader),
-        reader.requestId,
-        workspaceRoot,
-        leavesMcp,
-      );
+  /** The Settings screen is to be told what the request has led to, if it shows that project. */
+  #expectNews({ message }: Request, mcpStatus: boolean) {
+    const reader = this.#readers.settings;
+    if (!reader || workspaceKeyOf(reader.requestedRoot) !== workspaceKeyOf(message.workspaceRoot)) return;
+    reader.news = { mcpStatus: mcpStatus || reader.news?.mcpStatus === true };
   }
 
-  /** A change drops the refresh under way, which then begins anew; the Settings screen would wait for ever. */
-  async #resumeAwaitedRefresh() {
-    const awaited = this.#awaitedRefresh;
-    if (!awaited || awaited.reader !== this.#settingsReader) return;
-    const { window, reader, requestedRoot, skipsMcpStatus } = awaited;
-    const stamp = this.#stampFor(reader);
-    await this.#backgroundRefresh(window, stamp, reader.requestId, requestedRoot, skipsMcpStatus);
-  }
-
-  /** Tells the page how things stand outside this machine, unless that has been overtaken. Never fails. */
-  async #backgroundRefresh(
-    window: PushTarget,
-    stamp: RefreshStamp,
-    requestId: string | undefined,
-    requestedRoot: unknown,
-    leavesMcp = false,
-  ) {
-    const reader = this.#settingsReader;
-    const isForSettings = stamp.reader?.consumer === 'settings' && stamp.reader.revision === reader?.revision;
-    const skipsMcpStatus = leavesMcp && this.#awaitedRefresh?.skipsMcpStatus !== false;
-    const awaited = isForSettings ? { window, reader: reader!, requestedRoot, skipsMcpStatus } : undefined;
-    if (awaited) {
-      this.#awaitedRefresh = awaited;
-      this.#overtakeRefresh();
-    }
-    const { signal: unwanted } = this.#refreshOvertaken;
-    const isUnwanted = () =>
-      window.destroyed ||
-      this.#isRefreshStale(stamp) ||
-      (awaited !== undefined && awaited !== this.#awaitedRefresh);
-    if (isUnwanted()) return;
+  /** Tells how things stand outside this machine, unless that is out of date before it is known. Never fails. */
+  async #tellNews(reader: SettingsReader | undefined) {
+    const isScreen = reader === this.#readers.settings;
+    if (!reader?.news || (!isScreen && reader !== this.#readers.models)) return;
+    const { news, window, requestId, requestedRoot } = reader;
+    const gathering = reader.gather();
     const tell = async (data: SettingsRemoteRefresh['data']) => {
       // Without a requested folder, the user may have gone to another project meanwhile.
       const currentRoot = await this.#workspaces.getWorkspaceRoot(requestedRoot);
-      if (isUnwanted() || currentRoot !== data.workspaceRoot) return false;
+      if (gathering.aborted || window.destroyed || currentRoot !== data.workspaceRoot) return false;
       const refresh: SettingsRemoteRefresh = { type: 'settings:remoteRefresh', requestId, data };
       window.send('desktop:host-message', refresh);
       return true;
     };
     const warn = (error: unknown) => console.warn('[Desktop Settings] Background refresh failed:', error);
-    let patience: NodeJS.Timeout | undefined;
+    // The chat reads its models whenever the user goes to another project.
+    const asksServers = isScreen && news.mcpStatus && !window.destroyed;
     try {
       const payload = await this.#loadPayload(await this.#workspaces.getWorkspaceRoot(requestedRoot), {
-        // The chat reads its models whenever the user goes to another project.
-        skipsMcpStatus: skipsMcpStatus || stamp.reader?.consumer === 'chat-models',
-        unwanted,
-        onKnown: known =>
-          (patience = setTimeout(() => void tell(remotePartOf(known)).catch(warn), MCP_PATIENCE_MS)),
+        skipsMcpStatus: !asksServers,
+        unwanted: gathering,
+        ...(asksServers && { onKnown: known => void tell(remotePartOf(known)).catch(warn) }),
       });
-      clearTimeout(patience);
-      const news: SettingsRemoteRefresh['data'] = remotePartOf(payload);
-      if (skipsMcpStatus) delete news.mcpStatus;
-      if ((await tell(news)) && awaited) this.#awaitedRefresh = undefined;
+      const data: SettingsRemoteRefresh['data'] = remotePartOf(payload);
+      if (!news.mcpStatus) delete data.mcpStatus;
+      if (await tell(data)) reader.news = undefined;
     } catch (error) {
-      clearTimeout(patience);
       warn(error);
+    }
+    if (gathering.aborted) return;
+    reader.outdate();
+    if (isScreen && news.mcpStatus) this.#mcpManagers.endWait();
+  }
+
+  /** What can't be had at once is told later: the page would take a long wait for a failure. */
+  async #loadPayloadInTime(request: Request): Promise<SettingsPayload> {
+    const workspaceRoot = await this.#rootOf(request.message);
+    const answered = new AbortController();
+    const payload = this.#loadPayload(workspaceRoot, { unwanted: answered.signal });
+    try {
+      return await withTimeout(payload, PAYLOAD_PATIENCE_MS, () => {
+        this.#expectNews(request, true);
+        return this.#loadPayload(workspaceRoot, { cacheOnly: true });
+      });
+    } finally {
+      answered.abort();
+      if (!this.#readers.settings?.news) this.#mcpManagers.endWait();
     }
   }
 
-  #isRefreshStale({ mutation, reader }: RefreshStamp) {
-    if (mutation !== this.#mutationRevision) return true;
-    return reader !== undefined && reader.revision !== this.#readRevisions[reader.consumer];
-  }
-
-  #stampFor(reader: SettingsReader | undefined): RefreshStamp {
-    return {
-      mutation: this.#mutationRevision,
-      ...(reader && { reader: { consumer: 'settings', revision: reader.revision } }),
-    };
-  }
-
   #loadPayload(workspaceRoot: string | undefined, options?: PayloadOptions): Promise<SettingsPayload> {
-    const sources = { ...this.#needs, getProjectRoot: this.#getProjectRoot };
-    return buildSettingsPayload(sources, workspaceRoot, options);
+    const mcp = { mcpManagers: this.#mcpManagers, getProjectRoot: this.#getProjectRoot };
+    return buildSettingsPayload({ ...this.#needs, ...mcp }, workspaceRoot, options);
   }
 
   // ------------------------------------------------------------ accounts
@@ -586,11 +535,12 @@ export class DesktopSettingsHost {
   /** Signs in or out, wherever that was asked for, and forgets what belonged to the account before. */
   async changeAccount(change: () => Promise<unknown>): Promise<void> {
     await this.#needs.beforeAccountChange();
-    this.invalidateRemoteRefresh();
+    this.#outdateNews();
     await change();
     await clearBackendCache(['authProfile', 'plans']);
-    // A refresh that began while the user was in the browser still shows the account before.
-    this.invalidateRemoteRefresh();
+    // What was gathered while the user was in the browser still shows the account before.
+    this.#outdateNews();
+    void this.#tellNews(this.#readers.settings);
     this.#needs.afterAccountChange();
   }
 
@@ -601,7 +551,7 @@ export class DesktopSettingsHost {
     if (gatewayId !== 'codex') {
       const auth = await gatewayAuthManager.getGatewayAuth(gatewayId);
       if (!auth) throw new Error('OpenAI Codex sign-in was not completed.');
-      return this.#loadPayload(await this.#rootOf(message));
+      return this.#loadPayloadInTime(request);
     }
     try {
       await this.#codexSignIns.signIn(window);
@@ -616,14 +566,8 @@ export class DesktopSettingsHost {
     } catch (error) {
       console.warn('[Desktop Settings] Could not read the new Codex status:', error);
     }
-    request.afterwards = async () => {
-      this.invalidateRemoteRefresh();
-      try {
-        await this.#refreshSettingsReader(request, await this.#rootOf(message), true);
-      } catch (error) {
-        console.warn('[Desktop Settings] Refresh after Codex sign-in failed:', error);
-      }
-    };
+    this.#outdateNews();
+    this.#expectNews(request, false);
     return { gatewayId, gatewayStatus };
   }
 
@@ -631,18 +575,11 @@ export class DesktopSettingsHost {
 
   async #readMcpServers(
     workspaceRoot: string | undefined,
-    options?: Pick<McpOverviewInput, 'isPatient' | 'signIn'>,
+    question?: Pick<McpOverviewInput, 'servers' | 'signIn'>,
   ) {
     const config = await loadConfig();
-    const { serverEnabled } = (await getEffectiveSettings(workspaceRoot)).mcp;
     const getProjectRoot = this.#getProjectRoot;
-    return getMcpStatusAndServers(this.#needs.mcp, {
-      config,
-      workspaceRoot,
-      getProjectRoot,
-      serverEnabled,
-      ...options,
-    });
+    return getMcpStatusAndServers(this.#mcpManagers, { config, workspaceRoot, getProjectRoot, ...question });
   }
 
   async #signInToMcpServer(
@@ -657,7 +594,8 @@ export class DesktopSettingsHost {
       const url = trimmedText(message.url);
       if (!name || !url) throw new Error('Select an HTTPS MCP server.');
       const openBrowser = this.#openExternal;
-      return await this.#readMcpServers(workspaceRoot, { signIn: { name, url, signal, openBrowser } });
+      const signIn = { name, url, signal, openBrowser };
+      return await this.#readMcpServers(workspaceRoot, { servers: [name], signIn });
     } catch (error) {
       if (signal.aborted || isMcpAuthCancelled(error)) return { cancelled: true };
       throw error;

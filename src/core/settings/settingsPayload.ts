@@ -6,37 +6,35 @@ import { BackendClient } from '../service/backendClient.ts';
 import { loadConfig } from '../storage/config.ts';
 import { getMcpStatusAndServers } from './mcpServers.ts';
 import { normalizeGatewayDescriptors, normalizeModelOptions } from './modelOptions.ts';
-import type { McpServices } from '../mcp/mcpManager.ts';
+import type { ProjectManagers } from './projectManagers.ts';
 import { openServiceClient, readAuthProfile, readPlans, type SignIn } from './serviceAccount.ts';
 import { applyProjectSettings, getGlobalSettings, readProjectSettings } from '../storage/settingsFiles.ts';
 
 export interface PayloadSources {
   authManager: SignIn;
   gatewayAuthManager: Pick<DesktopCodexAccounts, 'getGatewayConnectionStatus'>;
-  mcp: McpServices;
+  mcpManagers: ProjectManagers;
   getProjectRoot(workspaceRoot: string): Promise<string>;
   shellProblem?: string;
 }
 
-type PayloadWithoutMcp = Omit<
-  SettingsPayload,
-  'mcpStatus' | 'mcpServers' | 'projectMcpServers' | 'mcpProblem'
->;
+type McpPart = Pick<SettingsPayload, 'mcpStatus' | 'mcpServers' | 'projectMcpServers' | 'mcpProblem'>;
+type KnownPayload = Omit<SettingsPayload, keyof McpPart> & Partial<McpPart>;
 
 export interface PayloadOptions {
   /** Everything comes from this machine's files, and at once. */
   cacheOnly?: boolean;
   /** Nobody wants to know how the MCP servers are doing, so none is started. */
   skipsMcpStatus?: boolean;
-  /** Fires when nobody wants the payload any more; the MCP servers then end at once. */
+  /** Fires when nobody waits for the payload any more. */
   unwanted?: AbortSignal;
-  /** Told what is known while the MCP servers may still be starting. */
-  onKnown?: (payload: PayloadWithoutMcp) => void;
+  /** Told what is known by then while MCP servers are starting. */
+  onKnown?: (payload: KnownPayload) => void;
 }
 
 /** Everything that the settings screens show. */
 export async function buildSettingsPayload(
-  { authManager, gatewayAuthManager, mcp, getProjectRoot, shellProblem }: PayloadSources,
+  { authManager, gatewayAuthManager, mcpManagers, getProjectRoot, shellProblem }: PayloadSources,
   workspaceRoot: string | undefined,
   { cacheOnly = false, skipsMcpStatus = false, unwanted, onKnown }: PayloadOptions = {},
 ): Promise<SettingsPayload> {
@@ -66,12 +64,17 @@ export async function buildSettingsPayload(
     });
     return { gatewayId: id, ...(await status) };
   };
-  const loadAllButMcp = async (): Promise<PayloadWithoutMcp> => {
+  let known: KnownPayload | undefined;
+  let knownMcp: McpPart | undefined;
+  const tellKnown = () => {
+    if (known) onKnown?.({ ...known, ...knownMcp });
+  };
+  const loadAllButMcp = async () => {
     const [{ authProfile, plans }, gatewayStatuses] = await Promise.all([
       loadAccount(),
       cacheOnly ? [] : Promise.all(gateways.map(loadGatewayStatus)),
     ]);
-    const payload = {
+    known = {
       ...(workspaceRoot && { workspaceRoot }),
       globalSettings,
       projectSettings,
@@ -85,24 +88,27 @@ export async function buildSettingsPayload(
       ...(typeof dashboardUrl === 'string' && { dashboardUrl }),
       ...(shellProblem && { shellProblem }),
     };
-    onKnown?.(payload);
-    return payload;
+    tellKnown();
+    return known;
   };
-  const loadMcp = (): Promise<McpOverview & Pick<SettingsPayload, 'mcpProblem'>> =>
-    getMcpStatusAndServers(mcp, {
+  const asMcpPart = ({ status: mcpStatus, ...servers }: McpOverview): McpPart => ({ mcpStatus, ...servers });
+  const loadMcp = (): Promise<McpPart> =>
+    getMcpStatusAndServers(mcpManagers, {
       config,
       workspaceRoot,
       getProjectRoot,
-      serverEnabled: effectiveSettings.mcp.serverEnabled,
       localOnly: cacheOnly || skipsMcpStatus,
       unwanted,
-    }).catch((error: Error) =>
+      ...(onKnown && {
+        onKnown: overview => {
+          knownMcp = asMcpPart(overview);
+          tellKnown();
+        },
+      }),
+    }).then(asMcpPart, (error: Error) =>
       // Users write that file by hand, and a slip there must not keep them from all other settings.
-      ({ status: [], mcpServers: {}, projectMcpServers: [], mcpProblem: error.message }),
+      ({ mcpStatus: [], mcpServers: {}, projectMcpServers: [], mcpProblem: error.message }),
     );
-  const [payload, { status: mcpStatus, mcpProblem, ...mcpServers }] = await Promise.all([
-    loadAllButMcp(),
-    loadMcp(),
-  ]);
-  return { ...payload, ...mcpServers, mcpStatus, ...(mcpProblem && { mcpProblem }) };
+  const [payload, mcpPart] = await Promise.all([loadAllButMcp(), loadMcp()]);
+  return { ...payload, ...mcpPart };
 }

@@ -24,7 +24,12 @@ import { LibraryItems } from './library/LibraryItems.ts';
 import { McpServers } from './mcp/McpServers.ts';
 import { switchModel } from './modelSwitch.ts';
 import { documentOf, settingsForSave, takeStored, type SentSettings } from './settingsChanges.ts';
-import { normalizeGatewayStatuses, normalizeLists, type SettingsLists } from './settingsLists.ts';
+import {
+  normalizeGatewayStatuses,
+  normalizeLists,
+  withNewStatus,
+  type SettingsLists,
+} from './settingsLists.ts';
 
 const SETTINGS_TAB_IDS = ['general', 'models', 'integrations', 'mcp', 'library', 'plan'] as const;
 export type SettingsTabId = (typeof SETTINGS_TAB_IDS)[number];
@@ -290,7 +295,8 @@ export class SettingsScreen extends Store<SettingsScreenState> {
       const { mcpStatus, mcpServers, projectMcpServers, mcpProblem } = this.get();
       // It comes without the MCP servers while some of them are still starting.
       const known = 'mcpServers' in data ? {} : { mcpServers, projectMcpServers, mcpProblem };
-      this.set(normalizeLists({ mcpStatus, ...known, ...data }));
+      const lists = normalizeLists({ mcpStatus, ...known, ...data });
+      this.set({ ...lists, mcpStatus: withNewStatus(mcpStatus, lists.mcpStatus) });
     }
     if (type === 'settings:changed' && requestId === this.#latestRead && !isStale(this.get())) {
       const change = data as SettingsChange['data'];

@@ -39,6 +39,15 @@ export function normalizeLists(payload: Record<string, any>): SettingsLists {
   };
 }
 
+/** A server that is still starting keeps what was shown of it. */
+export function withNewStatus(shown: McpServerStatus[], told: McpServerStatus[]): McpServerStatus[] {
+  const isSame = (one: McpServerStatus, other: McpServerStatus) =>
+    (['name', 'source', 'summary', 'enabled'] as const).every(key => one[key] === other[key]);
+  return told.flatMap(each =>
+    each.status === 'idle' && !each.needsAuthentication ? shown.filter(known => isSame(known, each)) : [each],
+  );
+}
+
 /** Without "auto", which is always offered. */
 function normalizeSettingsModels(value: unknown): ModelOption[] {
   const seen = new Set(['']);

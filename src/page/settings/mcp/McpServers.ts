@@ -5,11 +5,12 @@ import type {
   SettingsRequests,
 } from '../../../protocol/settingsRequests.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { withNewStatus } from '../settingsLists.ts';
 import type { SettingsScreen } from '../SettingsScreen.ts';
 
 /**
- * Changes the user's MCP servers and learns how they are doing. Each answer comes only after every server was asked, which
- * takes from a moment to minutes, so a later question may be answered first.
+ * Changes the user's MCP servers and learns how they are doing. An answer may take from a moment to minutes, as long as the
+ * servers that it is about, so a later question may be answered first.
  */
 export class McpServers {
   readonly #screen: SettingsScreen;
@@ -109,8 +110,9 @@ export class McpServers {
   /** A server that was switched since the question keeps what is shown of it; saving the switch brings its news. */
   #upToDate(question: number, status: McpServerStatus[]) {
     const isOutdated = ({ name }: McpServerStatus) => this.#isSwitchedSince(question, name);
-    const kept = this.#screen.get().mcpStatus.filter(isOutdated);
-    return [...status.filter(each => !isOutdated(each)), ...kept];
+    const { mcpStatus } = this.#screen.get();
+    const current = withNewStatus(mcpStatus, status).filter(each => !isOutdated(each));
+    return [...current, ...mcpStatus.filter(isOutdated)];
   }
 
   #isSwitchedSince(question: number, name: string) {

@@ -1,0 +1,70 @@
+import type { McpManager, McpServices } from '../mcp/mcpManager.ts';
+
+type ManagerOptions = Parameters<McpServices['createManager']>[0];
+
+interface ProjectManager {
+  manager: McpManager;
+  /** Those that it still has to answer, also when nobody waits for the answer any more. */
+  questions: number;
+  ended?: Promise<void>;
+}
+
+/**
+ * The MCP managers that answer the settings, one for each project as long as it is needed. Some servers are installed by their
+ * first start, which must not be cut off: whoever asks next joins those that are starting.
+ */
+export class ProjectManagers {
+  readonly #mcp: McpServices;
+  readonly #managers = new Map<string, ProjectManager>();
+  /** What this one finds out is still to be told to the Settings screen. */
+  #awaited: ProjectManager | undefined;
+
+  constructor(mcp: McpServices) {
+    this.#mcp = mcp;
+  }
+
+  /** With `isAwaited` it stays until `endWait`, whatever becomes of the question. */
+  async ask<Answer>(
+    workspaceRoot: string,
+    { serverEnabled, ...options }: ManagerOptions,
+    question: (manager: McpManager) => Promise<Answer>,
+    isAwaited = false,
+  ): Promise<Answer> {
+    const key = JSON.stringify([workspaceRoot, options]);
+    let project = this.#managers.get(key);
+    // Some servers can't run twice.
+    for (; project?.ended; project = this.#managers.get(key)) await project.ended;
+    if (!project) {
+      project = { manager: this.#mcp.createManager({ serverEnabled, ...options }), questions: 0 };
+      this.#managers.set(key, project);
+    }
+    project.manager.setServerEnabled(serverEnabled);
+    project.questions += 1;
+    if (isAwaited && this.#awaited !== project) {
+      this.endWait();
+      this.#awaited = project;
+    }
+    try {
+      return await question(project.manager);
+    } finally {
+      project.questions -= 1;
+      this.#endUnneeded();
+    }
+  }
+
+  /** The Settings screen has been told, or nobody can tell it. */
+  endWait(): void {
+    this.#awaited = undefined;
+    this.#endUnneeded();
+  }
+
+  #endUnneeded() {
+    for (const [key, project] of this.#managers) {
+      if (project.questions > 0 || project === this.#awaited || project.ended) continue;
+      project.ended = project.manager
+        .dispose()
+        .catch(() => {})
+        .finally(() => this.#managers.delete(key));
+    }
+  }
+}

@@ -32,6 +32,7 @@ import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
 import { KeptTexts } from '../core/storage/keptTexts.ts';
 import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
 import { accountCredential, gatewayCredential } from '../core/storage/storedCredential.ts';
+import { getGlobalSettings } from '../core/storage/settingsFiles.ts';
 import { watchUserSettings } from '../core/storage/settingsWatch.ts';
 import { agentTools } from '../core/tools/agentTools.ts';
 import { onBackgroundShellTasksChanged } from '../core/tools/backgroundShellManager.ts';
@@ -51,6 +52,7 @@ import { WorkspaceWatcher } from '../core/workspace/workspaceWatcher.ts';
 import { withTimeout } from '../core/withTimeout.ts';
 import type { ChatEvent } from '../protocol/chatEvent.ts';
 import { CompletedTurns } from '../protocol/completedTurns.ts';
+import type { SharedSettings } from '../protocol/settings.ts';
 import type { Platform } from '../platform/platform.ts';
 import { BrowserController } from '../core/browser/browserController.ts';
 import type { MainWindow } from './mainWindow.ts';
@@ -195,7 +197,15 @@ export async function createServices(
       .tellChange()
       .catch(error => console.warn('[Desktop Settings] Cannot show a change:', error));
   onProjectServerDecided(showSettings);
-  void watchUserSettings(showSettings);
+  const passOnMcpSwitches = ({ mcp }: SharedSettings) => {
+    for (const manager of state.browserRunManagers.values()) manager.setServerEnabled(mcp.serverEnabled);
+  };
+  void watchUserSettings(() => {
+    showSettings();
+    getGlobalSettings().then(passOnMcpSwitches, error =>
+      console.warn('[Desktop] Cannot read which MCP servers are switched off:', error),
+    );
+  });
   const engine: ChatEngine = new ChatEngine(chat);
   const sideChats = new SideChats(chat, engine);
 

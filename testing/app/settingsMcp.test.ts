@@ -1,11 +1,13 @@
 import { mkdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import trustLocalhost from '../httpsAuthority.ts';
 import { appForTest, sharedApp } from '../appForTest.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { OAuthProvider } from '../oauthProvider.ts';
-import { openProject } from '../openProject.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
 
 async function openMcpServers(env?: NodeJS.ProcessEnv) {
   const app = await (env ? appForTest({ env }) : sharedApp());
@@ -71,6 +73,67 @@ test('a slip in mcp.json is told, and costs none of the other settings', async (
   await app.click('button', 'Remove');
   await expect.poll(() => app.text('region', 'MCP Servers')).toContain('No MCP servers configured.');
   await rm(path);
+});
+
+test('a server that takes long to start connects whatever is saved, stopped or sent meanwhile', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  const program = join(import.meta.dirname, '../mcp/server.mjs');
+  const tools = [{ name: 'greet', inputSchema: { type: 'object' } }];
+  const settings = { tools, startMs: 8000, lock: join(await folderForTest(), 'lock') };
+  const fetched = { command: process.execPath, args: [program, JSON.stringify(settings)] };
+  await writeFile(join(app.home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: { fetched } }));
+  await openProject(app, 'harbour');
+  await app.press('Control+,');
+  await sleep(2000);
+  await app.click('radio', 'Large');
+  await sleep(2000);
+  await app.click('button', 'Close');
+  await sendMessage(app, 'Hello');
+  await sleep(2000);
+  await app.click('button', 'Stop response');
+  await sendMessage(app, 'use `greet` of `fetched` with {}');
+  await app.click('button', /^Allow/);
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/answered:[^]*greet/);
+  await app.press('Control+,');
+  await app.click('button', 'MCP');
+  await expect.poll(() => app.text('region', 'MCP Servers')).toMatch(/Status: connected Tools: 1/);
+});
+
+test('a server that never answers holds up neither the others nor, once it is switched off, a message', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  const program = join(import.meta.dirname, '../mcp/server.mjs');
+  const server = (settings: object) => ({
+    command: process.execPath,
+    args: [program, JSON.stringify(settings)],
+  });
+  const mcpServers = { healthy: server({}), silent: server({ startMs: 1e8 }) };
+  await writeFile(join(app.home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers }));
+  await openProject(app, 'harbour');
+  await app.press('Control+,');
+  await app.click('button', 'MCP');
+  const list = () => app.text('region', 'MCP Servers');
+  await expect.poll(list).toMatch(/healthy[^]*Status: connected[^]*silent/);
+  const fields = { Name: 'another', Command: process.execPath, 'Args (space-separated)': `${program} {}` };
+  for (const [field, text] of Object.entries(fields)) await app.fill('textbox', field, text);
+  await app.click('button', 'Save server');
+  await expect.poll(list).toMatch(/another[^]*Status: connected/);
+  await app.evaluate(() =>
+    document.querySelector<HTMLElement>('.mcp-remove[aria-description="healthy"]')!.click(),
+  );
+  await expect.poll(list).not.toContain('healthy');
+  // It is still being waited for.
+  expect(await list()).not.toContain('Status: error');
+  await app.click('button', 'Close');
+
+  await sendMessage(app, 'Hello');
+  await app.waitFor('button', 'Stop response');
+  await app.press('Control+,');
+  await app.click('switch', 'Toggle MCP server silent');
+  await app.click('button', 'Close');
+  await app.waitFor('button', 'Send message');
+  expect(await app.text('log', 'Conversation')).not.toContain("don't answer");
 });
 
 test('closed settings start no server when the user goes to another project', async () => {

@@ -187,23 +187,21 @@ test('a link to a device in the place of a project file is not followed', async 
 });
 
 test('no program outlives the manager; one that is still being installed may clean up first', async () => {
-  const { manager, root, project, configure, pidOf } = await home();
-  await configure({ stubborn: server({ ignoresEnd: true }) });
-  const pid = await pidOf('stubborn');
+  const { manager, root, project, configure, open, pidOf } = await home();
   const lock = join(root, 'lock');
-  await configure({
-    stubborn: server({ ignoresEnd: true }),
-    slow: server({ startMs: 60_000, lock }),
-  });
-  const starting = manager.callTool(project, 'slow', 'pid', {}).catch((error: Error) => error.message);
+  await configure({ stubborn: server({ ignoresEnd: true }), slow: server({ startMs: 60_000, lock }) });
+  const pid = await pidOf('stubborn');
+  const other = open(new CliMcpManager());
+  const starting = other.callTool(project, 'slow', 'pid', {}).catch((error: Error) => error.message);
   await vi.waitFor(() => access(lock));
   const pids = (await noted()).map(({ pid }) => pid);
   expect(pids).toHaveLength(2);
   expect(pids).toContain(pid);
-  await manager.dispose();
+  await other.dispose();
   expect(await starting).toBe('The connection was canceled.');
   // Nobody waits for that.
   await access(lock);
+  await manager.dispose();
   expect(isProcessAlive(pid)).toBe(false);
   await vi.waitFor(() => expect(pids.map(isProcessAlive)).toEqual([false, false]), 20_000);
   await expect(access(lock)).rejects.toThrow('ENOENT');

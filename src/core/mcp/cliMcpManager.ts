@@ -165,7 +165,7 @@ export class CliMcpManager implements McpManager {
       ),
     );
     // The user may have switched some off meanwhile.
-    const enabled = waitedFor.filter(entry => !entry.closing.signal.aborted);
+    const enabled = waitedFor.filter(({ closing }) => !(closing.signal.reason instanceof SwitchedOffError));
     if (enabled.length === 0) return null;
     for (const entry of enabled) {
       const silence = silenceOf(entry);

@@ -489,7 +489,8 @@ export class DesktopSettingsHost {
       });
       const data: SettingsRemoteRefresh['data'] = remotePartOf(payload);
       if (!news.mcpStatus) delete data.mcpStatus;
-      if (await tell(data)) reader.news = undefined;
+      // Another change may have been made meanwhile.
+      if ((await tell(data)) && news === reader.news) reader.news = undefined;
     } catch (error) {
       warn(error);
     }

@@ -7,7 +7,7 @@ import { promisify } from 'node:util';
 import { findProgram } from '../core/programs.ts';
 import { createIgnoreMatcher, ignoringFolders } from '../core/tools/ignore.ts';
 import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
-import { readTextIfPresent } from '../core/storage/atomicWrites.ts';
+import { readTextIfPresent } from '../core/storage/readText.ts';
 import { DoubtError } from './doubtError.ts';
 import { FileStates } from './fileStates.ts';
 import { FolderTree } from './folderTree.ts';

@@ -4,7 +4,7 @@ import { parseNamedLine } from '../../protocol/responseFileLink.ts';
 import { isObject } from '../../protocol/values.ts';
 import { EXTERNAL_FILE_REFUSALS, type FilePreview } from '../../protocol/workspaceFiles.ts';
 import { isMarkdownFile } from '../library/scopedItems.ts';
-import { createFolder, SHARED_FOLDER } from '../storage/atomicWrites.ts';
+import { createFolder, SHARED_FOLDER } from '../storage/folders.ts';
 import { createFile } from '../storage/createFile.ts';
 import { contains, findRealPath } from '../storage/realPath.ts';
 import { expandHome, getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';

@@ -5,13 +5,8 @@ import { promisify } from 'node:util';
 import { compareNames } from '../../protocol/nameOrder.ts';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
-import {
-  createFolder,
-  isMissingFileError,
-  removeDirectoryIfEmpty,
-  SHARED_FOLDER,
-  syncFolder,
-} from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
+import { createFolder, removeDirectoryIfEmpty, SHARED_FOLDER, syncFolder } from '../storage/folders.ts';
 import { createFile } from '../storage/createFile.ts';
 import { identityOf, isSameFile, type FileIdentity } from '../storage/fileIdentity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';

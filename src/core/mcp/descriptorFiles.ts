@@ -2,7 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isFilledText } from '../../protocol/values.ts';
-import { readTextIfPresent, renameOver } from '../storage/atomicWrites.ts';
+import { renameOver } from '../storage/atomicWrites.ts';
+import { readTextIfPresent } from '../storage/readText.ts';
 import { hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 

@@ -1,7 +1,8 @@
 import { basename, join } from 'node:path';
 import type { Off } from '../../protocol/off.ts';
 import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
-import { createFolder, writeRenewableJson } from '../storage/atomicWrites.ts';
+import { writeRenewableJson } from '../storage/atomicWrites.ts';
+import { createFolder } from '../storage/folders.ts';
 import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
 import { readJsonFile } from '../storage/jsonFile.ts';
 import { changeInOrder } from '../storage/processOrder.ts';

@@ -4,7 +4,8 @@ import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import { shortened } from '../../protocol/values.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { AgentSkill } from '../library/promptLibraries.ts';
-import { isMissingFileError, readTextIfPresent } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
+import { readTextIfPresent } from '../storage/readText.ts';
 import {
   installedPlugins,
   installFolder,

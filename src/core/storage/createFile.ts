@@ -1,6 +1,6 @@
 import { open, rm } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { syncFolder } from './atomicWrites.ts';
+import { syncFolder } from './folders.ts';
 
 interface CreateOptions {
   mode?: number;

@@ -3,7 +3,8 @@ import { rmSync } from 'node:fs';
 import { chmod, mkdir, open, readdir, readFile, realpath, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { isMissingFileError, renameOver } from './atomicWrites.ts';
+import { renameOver } from './atomicWrites.ts';
+import { isMissingFileError } from './fileErrors.ts';
 import { getOrvanteelHomeDir, hashText } from './identity.ts';
 import { osKeyringEntry, osStoreName, type SecretEntry } from './osKeyring.ts';
 

@@ -1,6 +1,6 @@
 import type { Stats } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import { isMissingFileError } from './atomicWrites.ts';
+import { isMissingFileError } from './fileErrors.ts';
 
 /** Tells whether a file is still as this process left it. All 0 when there is none. */
 export interface FileIdentity {

@@ -1,13 +1,8 @@
 import { open, truncate } from 'node:fs/promises';
 import { join } from 'node:path';
-import {
-  createFolder,
-  keepDamagedFile,
-  readTextIfPresent,
-  syncFolder,
-  writeFileAtomically,
-  writeJsonLinesAtomically,
-} from './atomicWrites.ts';
+import { keepDamagedFile, writeFileAtomically, writeJsonLinesAtomically } from './atomicWrites.ts';
+import { createFolder, syncFolder } from './folders.ts';
+import { readTextIfPresent } from './readText.ts';
 import { fileIdentity, identityOf, isSameFile, type FileIdentity } from './fileIdentity.ts';
 import {
   compactedHistory,

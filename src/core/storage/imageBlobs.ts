@@ -3,12 +3,9 @@ import { readdir, readFile, rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import type { CanonicalMessage, ImageBlobReference, InlineImage } from '../../protocol/messages.ts';
 import { isObject } from '../../protocol/values.ts';
-import {
-  createFolder,
-  isMissingFileError,
-  removeDirectoryIfEmpty,
-  writeFileAtomically,
-} from './atomicWrites.ts';
+import { writeFileAtomically } from './atomicWrites.ts';
+import { isMissingFileError } from './fileErrors.ts';
+import { createFolder, removeDirectoryIfEmpty } from './folders.ts';
 import { isStoredHistoryMessage } from './historyLog.ts';
 import { someAtOnce } from './someAtOnce.ts';
 

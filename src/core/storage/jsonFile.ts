@@ -1,6 +1,8 @@
 import { lstat, stat } from 'node:fs/promises';
 import { setTimeout as delay } from 'node:timers/promises';
-import { isMissingFileError, keepDamagedFile, readText } from './atomicWrites.ts';
+import { keepDamagedFile } from './atomicWrites.ts';
+import { isMissingFileError } from './fileErrors.ts';
+import { readText } from './readText.ts';
 
 /** These files are read at almost every step of the user's, and one that is larger would stop everything each time. */
 const MAX_MEGABYTES = 64;

@@ -2,13 +2,10 @@ import { createHash } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
-import {
-  createFolder,
-  isMissingFileError,
-  readText,
-  syncFolder,
-  writeJsonAtomically,
-} from './atomicWrites.ts';
+import { writeJsonAtomically } from './atomicWrites.ts';
+import { isMissingFileError } from './fileErrors.ts';
+import { createFolder, syncFolder } from './folders.ts';
+import { readText } from './readText.ts';
 import { getOrvanteelHomeDir } from './identity.ts';
 
 /**

@@ -1,6 +1,6 @@
 import { constants, fstatSync, ftruncateSync, lstatSync, readFileSync, writeSync } from 'node:fs';
 import { lstat, open, readFile, readlink, realpath, rm, type FileHandle } from 'node:fs/promises';
-import { isMissingFileError } from './atomicWrites.ts';
+import { isMissingFileError } from './fileErrors.ts';
 import { identityOf, isSameFile } from './fileIdentity.ts';
 import { findRealPath } from './realPath.ts';
 

@@ -1,6 +1,7 @@
 import { access } from 'node:fs/promises';
 import { basename, dirname, join, relative, resolve } from 'node:path';
-import { createFolder, writeJsonAtomically } from './atomicWrites.ts';
+import { writeJsonAtomically } from './atomicWrites.ts';
+import { createFolder } from './folders.ts';
 import { contains, findRealPath } from './realPath.ts';
 import { sameWorkspacePath, storageRootOf } from './identity.ts';
 import { readJsonFile } from './jsonFile.ts';

@@ -4,13 +4,10 @@ import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import { isSideChatId } from '../../protocol/workbench.ts';
-import {
-  createFolder,
-  isMissingFileError,
-  isUnreadableFileError,
-  keepDamagedFile,
-  readTextIfPresent,
-} from './atomicWrites.ts';
+import { keepDamagedFile } from './atomicWrites.ts';
+import { isMissingFileError, isUnreadableFileError } from './fileErrors.ts';
+import { createFolder } from './folders.ts';
+import { readTextIfPresent } from './readText.ts';
 import { fileIdentity } from './fileIdentity.ts';
 import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
 import {

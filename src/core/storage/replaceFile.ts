@@ -1,5 +1,6 @@
 import { lstat, readFile, rm } from 'node:fs/promises';
-import { isMissingFileError, writeFileAtomically } from './atomicWrites.ts';
+import { writeFileAtomically } from './atomicWrites.ts';
+import { isMissingFileError } from './fileErrors.ts';
 import { findRealPath } from './realPath.ts';
 import { overwriteFile } from './overwriteFile.ts';
 

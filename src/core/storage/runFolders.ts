@@ -1,6 +1,6 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isMissingFileError } from './atomicWrites.ts';
+import { isMissingFileError } from './fileErrors.ts';
 import { getWorkspacesStorageRoot } from './identity.ts';
 import { STATE_FILE_NAME } from './projectSessionFileStore.ts';
 import { someAtOnce } from './someAtOnce.ts';

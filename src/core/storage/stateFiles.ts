@@ -1,7 +1,9 @@
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
-import { createFolder, readTextIfPresent, writeFileAtomically } from './atomicWrites.ts';
+import { writeFileAtomically } from './atomicWrites.ts';
+import { createFolder } from './folders.ts';
+import { readTextIfPresent } from './readText.ts';
 import { fileIdentity, isSameFile, type FileIdentity } from './fileIdentity.ts';
 import { NewerFileError } from './newerFileError.ts';
 import { RecentlyUsed } from './recentlyUsed.ts';

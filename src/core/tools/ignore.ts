@@ -1,5 +1,6 @@
 import { join } from 'node:path';
-import { isMissingFileError, readText } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
+import { readText } from '../storage/readText.ts';
 
 /** What no project's .gitignore can bring back: what is of no use to the model, and what often holds secrets. */
 export const DEFAULT_IGNORE_PATTERNS: readonly string[] = `

@@ -5,7 +5,7 @@ import { promisify } from 'node:util';
 import type { IgnoreMatcher } from './ignore.ts';
 import { lookingEnvironment } from '../environment.ts';
 import type { RipgrepBinary } from '../ripgrep.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
 import { globFiles } from './globFiles.ts';
 import { applyGrepHeadLimit, formatPath, type GrepToolArgs, type GrepToolResult } from './grepOutput.ts';
 import { ignoringFolders } from './ignore.ts';

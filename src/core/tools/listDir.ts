@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { isOn } from '../../protocol/values.ts';
 import type { IgnoreMatcher } from './ignore.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
 import { GitRules } from './gitRules.ts';
 import { createIgnoreMatcher, isAlwaysIgnored } from './ignore.ts';
 import { unreadableNote } from './unreadableNote.ts';

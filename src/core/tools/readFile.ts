@@ -2,7 +2,7 @@ import { constants } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { StringDecoder } from 'node:string_decoder';
 import type { InlineImage } from '../../protocol/messages.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
 import { MAX_READ_FILE_CHARS } from '../storage/toolOutputs.ts';
 import { readImageFile } from './readImageFile.ts';
 import { seeFile, type Show } from './seenFiles.ts';

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { isFilledText, trimmedText } from '../../protocol/values.ts';
 import type { IgnoreMatcher } from './ignore.ts';
 import { startRipgrep } from '../ripgrep.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
 import { findRealPath } from '../storage/realPath.ts';
 import { leadsToSystemFile } from './consent/systemFiles.ts';
 import {

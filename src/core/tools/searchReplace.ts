@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
 import { relative } from 'node:path';
 import { isOn, trimmedText } from '../../protocol/values.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { findRealPath } from '../storage/realPath.ts';
 import { NO_UTF8, writeFileWithHistory, type FileEditOptions } from './fileChanges.ts';

@@ -9,7 +9,7 @@ import {
   type GitDiffScope,
   type GitOperation,
 } from '../../protocol/git.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { tryFilters } from './filteredFiles.ts';
 import { getGitChanges } from './gitChanges.ts';

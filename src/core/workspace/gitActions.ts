@@ -8,7 +8,7 @@ import type {
   GitSyncAction,
 } from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
-import { isMissingFileError } from '../storage/atomicWrites.ts';
+import { isMissingFileError } from '../storage/fileErrors.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { tryFiltersOf } from './filteredFiles.ts';

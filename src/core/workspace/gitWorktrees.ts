@@ -3,7 +3,7 @@ import { access, mkdir, readdir, readFile, rename, rm, rmdir, stat, writeFile } 
 import { basename, join, resolve } from 'node:path';
 import type { GitWorktree } from '../../protocol/git.ts';
 import { withoutLineEnd } from '../tools/consent/lookingGit.ts';
-import { readTextIfPresent } from '../storage/atomicWrites.ts';
+import { readTextIfPresent } from '../storage/readText.ts';
 import { findRealPath } from '../storage/realPath.ts';
 import { getOrvanteelHomeDir, sameWorkspacePath } from '../storage/identity.ts';
 import { isOutsideWorkspace } from '../tools/toolPaths.ts';

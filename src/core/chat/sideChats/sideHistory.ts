@@ -5,7 +5,9 @@ import type { SideChatListEntry, SideMessage, SideMeter } from '../../../protoco
 import { cutText, isObject, onOneLine } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
 import { afterInterruption } from '../../storage/historyLog.ts';
-import { isMissingFileError, readTextIfPresent, writeFileAtomically } from '../../storage/atomicWrites.ts';
+import { writeFileAtomically } from '../../storage/atomicWrites.ts';
+import { isMissingFileError } from '../../storage/fileErrors.ts';
+import { readTextIfPresent } from '../../storage/readText.ts';
 import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
 
 const MAX_TITLE_LENGTH = 60;

@@ -2,12 +2,10 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { marketplaceRepo } from '../../../protocol/marketplaceRepo.ts';
 import { isFilledText, isObject, parseJsonObject } from '../../../protocol/values.ts';
-import {
-  createFolder,
-  isMissingFileError,
-  readTextIfPresent,
-  writeJsonAtomically,
-} from '../../storage/atomicWrites.ts';
+import { writeJsonAtomically } from '../../storage/atomicWrites.ts';
+import { isMissingFileError } from '../../storage/fileErrors.ts';
+import { createFolder } from '../../storage/folders.ts';
+import { readTextIfPresent } from '../../storage/readText.ts';
 import { getOrvanteelHomeDir } from '../../storage/identity.ts';
 import { CommunityCommit } from '../download/communityCommit.ts';
 import { CommunityPluginError } from '../download/communityPluginError.ts';

@@ -345,7 +345,8 @@ test('no links of a repository lead the agent to files that programs start from'
 test('the agent changes no settings that those of a repository include, but the hooks that it tracks', async () => {
   const { root, write } = await projectForTest();
   const script = `
-    mkdir docs team sub; git init -q; git init -q sub; echo '[include] path = more' >team/ours; ln -s ../team docs/team
+    mkdir docs team sub; git init -q; git init -q sub; ln -s ../team docs/team
+    printf '[include] path = more\\n path = ./ours' >team/ours
     git config core.hooksPath hooks; git config include.path ../.gitconfig; git config includeIf.onbranch:x.path ../team/ours
     git -C sub config include.path ../shared/gitconfig; echo '<<<<' >.gitconfig`;
   await promisify(execFile)('/bin/sh', ['-ec', script], { cwd: root });

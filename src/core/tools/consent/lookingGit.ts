@@ -306,8 +306,11 @@ export async function includedSettings(...folders: string[]): Promise<string[]> 
     for (let at = 0; at + 1 < fields.length; at += 2) {
       const path = expandHome(fields[at + 1]!.replace(/^.*\n/, ''));
       // Where one with ".." leads depends on links.
-      const place = isAbsolute(path) ? path : `${dirname(fields[at]!.replace(/^file:/, ''))}/${path}`;
-      if (included.has(place)) continue;
+      const named = isAbsolute(path) ? path : `${dirname(fields[at]!.replace(/^file:/, ''))}/${path}`;
+      const folder = await findRealPath(dirname(named)).catch(() => null);
+      // By one name only, or files that include each other would never end.
+      const place = folder && join(folder, basename(named));
+      if (!place || included.has(place)) continue;
       included.add(place);
       await addFromFile(place);
     }

@@ -194,10 +194,11 @@ test('once it is known how the MCP servers are doing, only a change to them star
 });
 
 test('what the Settings screen waits for comes although something is changed meanwhile', async () => {
-  const { project, ask, release, window } = await openHost();
+  const { project, host, ask, release, window } = await openHost();
   const rule = { kind: 'rules', scope: 'user', name: 'Short', content: 'Be short.' };
   await ask({ type: 'settings:get', requestId: 'screen', workspaceRoot: project });
   expect(await ask({ type: 'settings:createScopedItem', ...rule })).toMatchObject({ ok: true });
+  await expect(host.changeAccount(() => Promise.reject(new Error('Given up')))).rejects.toThrow('Given up');
   await release();
   await vi.waitFor(() => expect(window.refreshed).toEqual(['screen']));
   // Nothing is waited for any more.

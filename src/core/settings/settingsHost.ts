@@ -537,11 +537,14 @@ export class DesktopSettingsHost {
   async changeAccount(change: () => Promise<unknown>): Promise<void> {
     await this.#needs.beforeAccountChange();
     this.#outdateNews();
-    await change();
-    await clearBackendCache(['authProfile', 'plans']);
-    // What was gathered while the user was in the browser still shows the account before.
-    this.#outdateNews();
-    void this.#tellNews(this.#readers.settings);
+    try {
+      await change();
+      await clearBackendCache(['authProfile', 'plans']);
+    } finally {
+      // What was gathered while the user was in the browser still shows the account before.
+      this.#outdateNews();
+      void this.#tellNews(this.#readers.settings);
+    }
     this.#needs.afterAccountChange();
   }
 

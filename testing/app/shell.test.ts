@@ -188,6 +188,11 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   await expect.poll(focused).toBe('center-pane the tides');
   await app.press('Control+b');
   await expect.poll(focused).toMatch(/^sidebar/);
+  // The conversation that lies behind it.
+  await app.press('Enter');
+  await expect.poll(focused).toBe('center-pane the tides');
+  await app.press('Control+b');
+  await expect.poll(focused).toMatch(/^sidebar/);
   await app.press('Escape');
   await expect.poll(focused).toBe('center-pane Show sidebar');
   await app.press('Control+b');

@@ -72,5 +72,5 @@ export function IconButton({
 
 /** Shows or hides a pane. Whoever presses it with the mouse writes on where they were. */
 export function PaneButton(props: IconButtonProps) {
-  return <IconButton {...props} onMouseDown={event => event.preventDefault()} />;
+  return <IconButton {...props} data-pane-button onMouseDown={event => event.preventDefault()} />;
 }

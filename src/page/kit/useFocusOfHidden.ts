@@ -3,7 +3,7 @@ import { isPressedByKey } from './isPressedByKey.ts';
 import { placeBefore, wasLastIn } from './keepFocus.ts';
 
 /** Answers a ref for a pane that can be hidden. If the focus is in it then, it goes back to where it was before, so that
- *  whoever wrote there writes on. Who presses a button in the pane by key goes to the one that shows it again. */
+ *  whoever wrote there writes on. Who hides it with its own button, by key, goes to the one that shows it again. */
 export function useFocusOfHidden<T extends HTMLElement = HTMLElement>(shown: boolean, toggleButton: string) {
   const paneRef = useRef<T>(null);
   useLayoutEffect(() => {
@@ -17,7 +17,8 @@ export function useFocusOfHidden<T extends HTMLElement = HTMLElement>(shown: boo
       activeElement.matches('[role="separator"]') &&
       !activeElement.checkVisibility({ visibilityProperty: true });
     if (!hasLost && !isHandle && !pane.contains(activeElement)) return;
-    const before = isPressedByKey() ? undefined : placeBefore(pane);
+    const isByOwnButton = isPressedByKey() && activeElement.matches('[data-pane-button]');
+    const before = isByOwnButton ? undefined : placeBefore(pane);
     before?.focus({ preventScroll: true });
     // It may have gone meanwhile.
     if (before && document.activeElement === before) return;

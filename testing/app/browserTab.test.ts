@@ -222,6 +222,37 @@ test('the keyboard goes along to a page that another one has opened, and back', 
   expect(await app.findAll('textbox', /^Message…/)).toMatchObject([{ focused: true }]);
 });
 
+test('whoever writes in a web page goes on there, whatever panes they open and close meanwhile', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const focused = () =>
+    app.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.localName);
+  await app.click('textbox', /^Message…/);
+  // The press of a user, of which only the page hears.
+  const at = await app.evaluate(() => {
+    const { x, y } = document.querySelector('orvanteel-guest')!.getBoundingClientRect();
+    return { x: x + 9, y: y + 90 };
+  });
+  for (const type of ['mousePressed', 'mouseReleased'])
+    await app.session.send('Input.dispatchMouseEvent', {
+      type,
+      ...at,
+      button: 'left',
+      clickCount: 1,
+    });
+  await expect.poll(focused).toBe('orvanteel-guest');
+
+  await app.press('Control+`');
+  await expect.poll(focused).toBe('Terminal input');
+  await app.press('Control+`');
+  await expect.poll(focused).toBe('orvanteel-guest');
+  await app.click('button', 'Hide sidebar');
+  await app.waitFor('button', 'Show sidebar');
+  await expect.poll(focused).toBe('orvanteel-guest');
+  await (await app.guest()).waitUntil(() => document.hasFocus());
+});
+
 test('the application ends once a file that is being downloaded is whole', async () => {
   const app = await openTab();
   await go(app, `${address}/long`);

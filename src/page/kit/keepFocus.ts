@@ -9,6 +9,9 @@ const PANE = '.sidebar, .center-pane, .overview-column, .right-pane, .bottom-pan
 /** A pane that isn't shown. */
 const HIDDEN = '[inert][aria-hidden="true"]';
 
+/** Shows or hides a pane; the mouse on it leaves the focus where it was. */
+export const PANE_BUTTON = '[data-pane-button]';
+
 /** What had the focus last in each pane, the latest at the end. */
 const lastInPane = new Map<Element, HTMLElement>();
 
@@ -18,6 +21,12 @@ export const wasLastIn = (pane: Element) => [...lastInPane.keys()].at(-1) === pa
 /** Where the focus was before it came into this pane. What is hidden or covered by now can't have it. */
 export const placeBefore = (pane: Element) =>
   [...lastInPane].findLast(([other]) => other !== pane && !other.closest('[inert]'))?.[1];
+
+/** The web page where the focus is, or was before the mouse went down on a button that spares it. */
+export function focusedWebPage() {
+  const last = [...lastInPane.values()].at(-1);
+  return last?.matches('orvanteel-guest') ? last : undefined;
+}
 
 /** Where an element stands, as long as its parent stays. */
 interface Place {
@@ -114,10 +123,13 @@ export function keepFocus() {
     const place = activeElement === body ? target : activeElement;
     const pane = place instanceof Element && place.closest(PANE);
     if (!pane || !(activeElement instanceof HTMLElement)) return;
+    if (isByMouse && place.closest(PANE_BUTTON)) return;
     lastInPane.delete(pane);
     lastInPane.set(pane, activeElement);
   };
   for (const type of ['focusin', 'pointerup']) addEventListener(type, noteInPane, true);
+  // Of a press in a web page only the window hears, which loses the focus to it.
+  addEventListener('blur', noteInPane);
 }
 
 /** One with the display "contents" has no box of its own, and is there as long as the one around it. */

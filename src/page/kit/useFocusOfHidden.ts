@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef } from 'react';
 import { isPressedByKey } from './isPressedByKey.ts';
-import { placeBefore, wasLastIn } from './keepFocus.ts';
+import { PANE_BUTTON, placeBefore, wasLastIn } from './keepFocus.ts';
 
 /** Answers a ref for a pane that can be hidden. If the focus is in it then, it goes back to where it was before, so that
  *  whoever wrote there writes on. Who hides it with its own button, by key, goes to the one that shows it again. */
@@ -17,7 +17,7 @@ export function useFocusOfHidden<T extends HTMLElement = HTMLElement>(shown: boo
       activeElement.matches('[role="separator"]') &&
       !activeElement.checkVisibility({ visibilityProperty: true });
     if (!hasLost && !isHandle && !pane.contains(activeElement)) return;
-    const isByOwnButton = isPressedByKey() && activeElement.matches('[data-pane-button]');
+    const isByOwnButton = isPressedByKey() && activeElement.matches(PANE_BUTTON);
     const before = isByOwnButton ? undefined : placeBefore(pane);
     before?.focus({ preventScroll: true });
     // It may have gone meanwhile.

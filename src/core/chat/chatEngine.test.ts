@@ -1170,6 +1170,26 @@ test('a reply that the service does not repeat as a whole is stored once, withou
   expect(textsOf((await chat.stored()).messages)).toEqual(texts);
 });
 
+test('steps that a summary has taken out keep their times and keys when the service tells them again', async () => {
+  const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
+  const steps: CanonicalMessage[] = [
+    { role: 'assistant', text: 'Look.', toolCalls: [toolCall('c')] },
+    { role: 'tool', text: '{}', toolCallId: 'c' },
+  ];
+  chat.service.turn(async turn => {
+    turn.nextCallId = () => 'c';
+    turn.token('Look.');
+    await turn.tool('list_dir', {});
+    turn.event('summary', { text: 'Much was said', loading: false, reason: 'auto', model: 'auto' });
+    const summary = { role: 'system' as const, text: 'Sum', meta: { kind: 'conversation_summary' } };
+    turn.event('history_replace', { messages: [summary, { role: 'user', text: 'Go' }, ...steps] });
+    turn.reply('Done.');
+  });
+  const appended = ofType(await chat.send('Go'), 'history_append').map(({ message }) => message.localMeta);
+  expect(appended.slice(0, 2)).toEqual([{ at: expect.any(String) }, { callKey: expect.any(String) }]);
+  expect((await chat.stored()).messages.slice(2).map(({ localMeta }) => localMeta)).toEqual(appended);
+});
+
 test('question and reply are stored once, whenever the service adds them to the history, if at all', async () => {
   const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
   const summary = { role: 'system' as const, text: 'Sum', meta: { kind: 'conversation_summary' } };

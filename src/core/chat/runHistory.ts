@@ -59,6 +59,8 @@ export class RunHistory {
   #committedReply = '';
   /** The reply that was stored without the service, as long as that may still add it. */
   #addedReply = '';
+  /** The steps that the last summary has taken out. The service may tell them again. */
+  #summarisedSteps: CanonicalMessage[] = [];
 
   constructor(
     host: Pick<ChatHost, 'state' | 'sessions'>,
@@ -247,7 +249,11 @@ export class RunHistory {
     const saved = await this.#enqueue(session => {
       this.#isReplyNew = false;
       // Loading would leave out the rest, and positions would no longer mean the same to all.
-      const messages = sanitizeRunningHistory(withLocalMetaOf(normalized, session.messages));
+      const earlier = [...this.#summarisedSteps, ...session.messages];
+      const messages = sanitizeRunningHistory(withLocalMetaOf(normalized, earlier));
+      if (reason === 'summary') {
+        this.#summarisedSteps = session.messages.filter(step => step.toolCallId || step.toolCalls?.length);
+      }
       const changed: DesktopSession = {
         ...session,
         messages,

@@ -223,10 +223,11 @@ export class ChatEvents {
     const withAsk = upsertAskRow(rows, message, messageIndex, replaceFromMessageIndex, id);
     // The conversation may have been read before the message was stored.
     const isBehind = before.length === messages.length && !isSameQuestion(before.at(-1), message);
+    const end = lastAskIndex(withAsk) + 1;
     return {
       ...conversation,
       messages: isBehind ? [...messages.slice(0, messageIndex), message] : messages,
-      chat: withAsk.slice(0, lastAskIndex(withAsk) + 1),
+      chat: [...withAsk.slice(0, end), ...withAsk.slice(end).filter(isSummaryNotice)],
     };
   }
 

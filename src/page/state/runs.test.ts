@@ -510,6 +510,19 @@ test.each([
   expect(shown(app).map(([, text]) => text)).toEqual(all);
 });
 
+test('a page that opens during a run that was summarised without a word says so from the start', async () => {
+  const summary = { role: 'system', text: 'Sum', meta: { kind: 'conversation_summary' } } as const;
+  const messages = [summary, userMessage('two', 't2')];
+  const chat = [
+    { type: 'ask', turnId: 't2', text: 'two' },
+    { type: 'llm_message', text: 'Lo' },
+    { type: 'notice', id: 'a-interrupted', text: 'Interrupted' },
+  ];
+  const told = steps.map(event => ({ sessionId: 'a', ...event }) as ChatEvent);
+  const { app } = await openPage([{ id: 'a', ...earlier, messages, chat }], {}, {}, told);
+  expect(shown(app).map(([, text]) => text)).toEqual(['two', 'Chat context summarized.', 'Look']);
+});
+
 test.each(['completes', 'is stopped'])(
   'a run that %s while the page loads has all its steps, also those that a summary has removed',
   async end => {

@@ -387,6 +387,7 @@ test.each([
     expect(performance.now() - start).toBeLessThan(50_000);
     expect(context?.servers.map(({ name }) => name)).toEqual(['slow', 'quick']);
     expect([manager.unansweredServers, next.unansweredServers]).toEqual(told);
+    expect(await next.listResources(project)).toEqual([]);
   },
 );
 

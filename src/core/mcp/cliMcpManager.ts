@@ -246,10 +246,13 @@ export class CliMcpManager implements McpManager {
     }
   }
 
-  /** Of every enabled server, unless one is named. */
+  /** Of every enabled server, unless one is named. The chat does without those that don't answer. */
   async listResources(workspaceRoot: string, serverName?: string): Promise<unknown[]> {
     await this.#loadConfig(workspaceRoot);
-    const names = serverName ? [serverName] : this.#enabledServers().map(({ name }) => name);
+    const answering = this.#enabledServers().filter(
+      entry => entry.status === 'connected' || !silenceOf(entry).tooLong.aborted,
+    );
+    const names = serverName ? [serverName] : answering.map(({ name }) => name);
     const resources: unknown[] = [];
     for (const server of names) {
       const entry = await this.#getEnabledConnectedEntry(workspaceRoot, server);

@@ -160,7 +160,8 @@ test("a project's own server can be allowed and taken back, and the user's own c
   await mkdir(join(project, '.orvanteel'), { recursive: true });
   const program = join(import.meta.dirname, '../mcp/server.mjs');
   const server = { command: process.execPath, args: [program, '{}'] };
-  await writeFile(join(app.home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: { mine: server } }));
+  const mcpServers = { mine: server, theirs: server };
+  await writeFile(join(app.home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers }));
   const off = { mcp: { serverEnabled: { mine: false } } };
   await writeFile(join(app.home, '.orvanteel/settings.json'), JSON.stringify(off));
   const on = { mcp: { serverEnabled: { mine: true } } };
@@ -176,6 +177,8 @@ test("a project's own server can be allowed and taken back, and the user's own c
   await expect.poll(status).toMatch(/theirs[^]*Status: connected/);
   await app.click('switch', 'Allow project MCP server theirs');
   await expect.poll(status).not.toContain('Status');
+  // The user's own server of that name is in force again.
+  await says(/theirs[^]*Status: connected/);
   const approvals = join(app.home, '.orvanteel/desktop/mcp-approvals.json');
   await expect.poll(() => readFile(approvals, 'utf8').then(JSON.parse)).toEqual([]);
 });

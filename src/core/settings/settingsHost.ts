@@ -394,7 +394,8 @@ export class DesktopSettingsHost {
       const source = await readProjectServers(root);
       const name = await decideProjectServer(source, await this.#getProjectRoot(root), id, approved === true);
       void this.#tellNews(this.#readers.settings);
-      return this.#readMcpServers(root, { servers: approved === true ? [name] : [] });
+      // Once it is withdrawn, the user's own server of that name is in force again.
+      return this.#readMcpServers(root, { servers: [name] });
     },
     'settings:mcpSignIn': ({ message }) => this.#signInToMcpServer(message),
     'settings:mcpSignInCancel': () => {

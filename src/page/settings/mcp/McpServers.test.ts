@@ -36,14 +36,14 @@ async function createServers() {
   return { servers, screen, answers, shown };
 }
 
-test('an answer that was overtaken by a later one does not bring a removed server back', async () => {
+test('an answer that was overtaken by a later one tells how the servers are, and brings no removed one back', async () => {
   const { servers, screen, answers, shown } = await createServers();
   void servers.refresh();
   void servers.delete('old');
   void servers.refresh();
   await answers[1]!('kept');
-  await answers[0]!('old', 'kept');
-  expect(shown()).toEqual(['kept', 1]);
+  await answers[0]!('slow', 'kept');
+  expect(shown()).toEqual(['kept', 2]);
   // A server that is added by that name later isn't off from the start.
   expect(screen.get().draft.mcp.serverEnabled).toEqual({ old: true, kept: false });
   await answers[2]!('kept', 'new');

@@ -15,7 +15,7 @@ import type { SettingsScreen } from '../SettingsScreen.ts';
 export class McpServers {
   readonly #screen: SettingsScreen;
   #asked = 0;
-  /** The latest question whose answer is shown. */
+  /** The latest question whose list of servers is shown. */
   #shown = 0;
   /** What was asked up to this one is about another project. */
   #askedElsewhere = 0;
@@ -102,9 +102,14 @@ export class McpServers {
   ) {
     const question = ++this.#asked;
     const { status, ...servers } = await this.#screen.request(type, payload);
-    if (question <= this.#askedElsewhere || question < this.#shown) return;
-    this.#shown = question;
-    this.#screen.set({ ...servers, mcpStatus: this.#upToDate(question, status), mcpProblem: '' });
+    if (question <= this.#askedElsewhere) return;
+    // Asked long ago, it tells how things are now, and maybe nobody else does; only the servers were read before.
+    const isOvertaken = question < this.#shown;
+    if (!isOvertaken) this.#shown = question;
+    this.#screen.set({
+      ...(!isOvertaken && { ...servers, mcpProblem: '' }),
+      mcpStatus: this.#upToDate(question, status),
+    });
   }
 
   /** A server that was switched since the question keeps what is shown of it; saving the switch brings its news. */

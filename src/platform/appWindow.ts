@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import { unlessGone } from './connection.ts';
 import { Emitter } from './emitter.ts';
 import type { AppPage, AppWindow, Size } from './platform.ts';
 import type { WindowHost } from './windowHost.ts';
@@ -26,7 +27,7 @@ export class AppWindowView implements AppWindow {
     const { width, height } = host.options;
     this.#state = { content: { width, height }, outer: { width, height }, visible: true, focused: false };
     host.link.handle('window:state', (state: WindowState) => this.#onState(state));
-    host.attached.on(() => void this.#place({ width, height }).catch(logFailure));
+    host.attached.on(() => unlessGone(this.#place({ width, height })));
     host.gone.on(() => clearTimeout(this.#settled));
   }
 
@@ -52,7 +53,7 @@ export class AppWindowView implements AppWindow {
   }
 
   focus() {
-    if (this.#host.isOpen) this.#host.session.send('Page.bringToFront').catch(logFailure);
+    if (this.#host.isOpen) unlessGone(this.#host.session.send('Page.bringToFront'));
   }
 
   contentSize(): Size {
@@ -66,7 +67,7 @@ export class AppWindowView implements AppWindow {
   }
 
   close() {
-    void this.#host.close().catch(logFailure);
+    unlessGone(this.#host.close());
   }
 
   onClosed(fn: () => void) {
@@ -79,7 +80,7 @@ export class AppWindowView implements AppWindow {
     if (state.visible) this.#minimized = false;
     // Dragging an edge sends many sizes; only the last one is put right, and a hidden page may be a covered one.
     clearTimeout(this.#settled);
-    this.#settled = setTimeout(() => void this.#settle().catch(logFailure), 250);
+    this.#settled = setTimeout(() => unlessGone(this.#settle()), 250);
   }
 
   async #settle() {
@@ -115,13 +116,10 @@ export class AppWindowView implements AppWindow {
   #setBounds(bounds: object) {
     if (!this.#host.isOpen) return;
     const { browser } = this.#host.connection;
-    browser
-      .send('Browser.getWindowForTarget', { targetId: this.#host.targetId })
-      .then(({ windowId }) => browser.send('Browser.setWindowBounds', { windowId, bounds }))
-      .catch(logFailure);
+    unlessGone(
+      browser
+        .send('Browser.getWindowForTarget', { targetId: this.#host.targetId })
+        .then(({ windowId }) => browser.send('Browser.setWindowBounds', { windowId, bounds })),
+    );
   }
-}
-
-function logFailure(error: unknown) {
-  console.error('The window did not obey:', error);
 }

@@ -23,7 +23,7 @@ const request: ToolRequest = {
 test('gives up waiting for a tool after 105 seconds or at a stop, but never for one that waits for the user', async () => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
-  const never = () => new Promise<never>(() => {});
+  const never = vi.fn((_stopSignal?: AbortSignal) => new Promise<never>(() => {}));
   const reading = withToolExecutionTimeout({ ...request, tool: 'read_file' }, never);
   const asking = withToolExecutionTimeout({ ...request, tool: 'AskQuestions' }, never);
   await vi.advanceTimersByTimeAsync(105_000);
@@ -32,6 +32,7 @@ test('gives up waiting for a tool after 105 seconds or at a stop, but never for 
     error: 'read_file timed out after 105s in the desktop host',
   });
   expect(await Promise.race([asking, 'still waiting'])).toBe('still waiting');
+  expect(never.mock.calls.map(([signal]) => signal?.aborted)).toEqual([true, undefined]);
 
   const stop = new AbortController();
   const stopped = withToolExecutionTimeout({ ...request, tool: 'read_file' }, never, stop.signal);

@@ -99,7 +99,7 @@ export class RunTools {
     let fileEdit: FileEditPreview | undefined;
     const envelope = await withToolExecutionTimeout(
       request,
-      () => this.#execute(request, preview => (fileEdit = preview)),
+      signal => this.#execute(request, preview => (fileEdit = preview), signal),
       this.#options.stopSignal,
     );
 
@@ -129,6 +129,7 @@ export class RunTools {
   async #execute(
     request: KnownRequest,
     onPreview: (preview: FileEditPreview) => void,
+    stopSignal?: AbortSignal,
   ): Promise<ToolResultEnvelope> {
     const { mcpManager, workspaceRoot, notifications } = this.#options;
     const { tools } = this.#host;
@@ -141,7 +142,10 @@ export class RunTools {
       const result = await tools.tryDesktopOvsearchGrep(redirected.args, workspaceRoot);
       if (result) return { toolId, result };
     }
-    const options = this.#toolOptions({ ...redirected, callKey: request.callKey }, onPreview);
+    const options = {
+      ...this.#toolOptions({ ...redirected, callKey: request.callKey }, onPreview),
+      stopSignal,
+    };
     if (notifications || Object(redirected.args).notify === undefined) {
       return tools.executeToolRequest(redirected, workspaceRoot, options);
     }
@@ -166,7 +170,6 @@ export class RunTools {
       todoList: this.#todoList,
       readMessages: this.#readMessages,
       mcpManager,
-      stopSignal,
       onConfirm: async approval => {
         const isApproved = await this.#askForConsent(approval, request);
         // Nobody has refused it, and the model shouldn't believe so when the conversation goes on.
@@ -353,17 +356,21 @@ export async function chooseInApprovalForm(
  */
 export async function withToolExecutionTimeout(
   { tool, toolId }: ToolRequest,
-  operation: () => Promise<ToolResultEnvelope>,
+  operation: (stopSignal?: AbortSignal) => Promise<ToolResultEnvelope>,
   stopSignal?: AbortSignal,
 ): Promise<ToolResultEnvelope> {
-  if (hasTimeout[tool as LocalTool] === false) return operation();
-  const giveUp = () => ({
-    toolId,
-    error: stopSignal?.aborted
-      ? STOPPED_CALL_ERROR
-      : `${tool} timed out after ${DESKTOP_TOOL_TIMEOUT_MS / 1000}s in the desktop host`,
-  });
-  return withTimeout(operation(), DESKTOP_TOOL_TIMEOUT_MS, giveUp, stopSignal);
+  if (hasTimeout[tool as LocalTool] === false) return operation(stopSignal);
+  const unawaited = new AbortController();
+  const giveUp = () => {
+    unawaited.abort();
+    return {
+      toolId,
+      error: stopSignal?.aborted
+        ? STOPPED_CALL_ERROR
+        : `${tool} timed out after ${DESKTOP_TOOL_TIMEOUT_MS / 1000}s in the desktop host`,
+    };
+  };
+  return withTimeout(operation(unawaited.signal), DESKTOP_TOOL_TIMEOUT_MS, giveUp, stopSignal);
 }
 
 function fileEditPreviewLines({ rows }: FileEditPreview): { sign: '+' | '-'; text: string }[] {

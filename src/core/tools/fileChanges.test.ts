@@ -12,6 +12,7 @@ import { protectWindowData } from './consent/protectedFiles.ts';
 import { readFileHandler } from './readFile.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
 import { forgetFiles } from './seenFiles.ts';
+import { executeToolRequest } from './toolExecutor.ts';
 
 async function projectForTest() {
   const home = await scratchHome();
@@ -225,6 +226,22 @@ test('what the user saves while the agent begins to write is not written over', 
   });
   await expect(write).rejects.toThrow('Read it again');
   expect(await text()).toBe("the user's");
+});
+
+test('what the agent was still reading when nobody waited for it any more is not known', async () => {
+  const { root, put, read, write } = await projectForTest();
+  await put('old');
+  await read();
+  await put("the user's");
+  const stop = new AbortController();
+  const call = { toolId: '1', toolCallId: '1', tool: 'read_file', args: { target_file: 'f.txt' } };
+  const reading = executeToolRequest({ ...call, assistantTextStreamed: true }, root, {
+    sessionId: 'a',
+    stopSignal: stop.signal,
+  });
+  stop.abort();
+  await reading;
+  await expect(write({ file_path: 'f.txt', contents: 'x' })).rejects.toThrow('Read it again');
 });
 
 test('only files inside the workspace are deleted, also when a linked folder leads out of it', async () => {

@@ -24,14 +24,19 @@ export async function readFileHandler(
   args: any,
   workspaceRoot: string,
   sessionId?: string,
+  stopSignal?: AbortSignal,
 ): Promise<ReadFileResult> {
   const { target_file, offset, limit } = Object(args);
   if (typeof target_file !== 'string') throw new Error('target_file is required');
   try {
     const path = await findToolPath(workspaceRoot, target_file);
-    return await seeFile(sessionId, path, async show => {
+    return await seeFile(sessionId, path, async showPart => {
       const image = await readImageFile(path);
       if (image) return image;
+      const show: Show = (start, end) => {
+        // The agent has been told by then that it gets no answer.
+        if (!stopSignal?.aborted) showPart(start, end);
+      };
       return { content: await extractTextFromFile(path, numberOr(1, offset), numberOr(0, limit), show) };
     });
   } catch (error) {

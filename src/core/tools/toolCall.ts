@@ -16,7 +16,7 @@ export interface ToolExecutionOptions {
   /** What the conversation holds so far. */
   readMessages(): Promise<CanonicalMessage[]>;
   mcpManager?: RunMcpManager;
-  /** Fires when the run is stopped, and nobody waits for the tool any more. */
+  /** Fires when nobody waits for the tool any more: the run was stopped, or the tool has taken too long. */
   stopSignal?: AbortSignal;
   onConfirm(request: ApprovalRequest): Promise<boolean>;
   onAskQuestion(args: { title: string; questions: Question[] }): Promise<QuestionAnswers>;

@@ -21,7 +21,8 @@ import { searchReplaceHandler } from './searchReplace.ts';
 import type { ToolCall } from './toolCall.ts';
 
 const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
-  read_file: ({ args, workspaceRoot, options }) => readFileHandler(args, workspaceRoot, options.sessionId),
+  read_file: ({ args, workspaceRoot, options: { sessionId, stopSignal } }) =>
+    readFileHandler(args, workspaceRoot, sessionId, stopSignal),
   write_file: ({ args, workspaceRoot, options }) => writeFileHandler(args, workspaceRoot, options),
   delete_file: async ({ args, workspaceRoot, options, confirm }) => {
     const title = `Delete file ${trimmedText(args?.target_file)}`;

@@ -228,20 +228,21 @@ test('whoever writes in a web page goes on there, whatever panes they open and c
   await app.waitFor('tab', /^Page \/start/);
   const focused = () =>
     app.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.localName);
-  await app.click('textbox', /^Message…/);
-  // The press of a user, of which only the page hears.
   const at = await app.evaluate(() => {
     const { x, y } = document.querySelector('orvanteel-guest')!.getBoundingClientRect();
-    return { x: x + 9, y: y + 90 };
+    return { x: x + 9, y: y + 90, button: 'left', clickCount: 1 };
   });
-  for (const type of ['mousePressed', 'mouseReleased'])
-    await app.session.send('Input.dispatchMouseEvent', {
-      type,
-      ...at,
-      button: 'left',
-      clickCount: 1,
-    });
-  await expect.poll(focused).toBe('orvanteel-guest');
+  // The press of a user, of which only the page hears. The window overlooks one that follows its own at once.
+  let pause = 0;
+  const pressInPage = async () => {
+    await app.click('textbox', /^Message…/);
+    await sleep((pause += 200));
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await app.session.send('Input.dispatchMouseEvent', { type, ...at });
+    await sleep(pause);
+    return focused();
+  };
+  await expect.poll(pressInPage).toBe('orvanteel-guest');
 
   await app.press('Control+`');
   await expect.poll(focused).toBe('Terminal input');

@@ -1,6 +1,5 @@
 import type { ComponentProps, ReactNode } from 'react';
 import { classNames } from './classNames.ts';
-import { focusedWebPage } from './keepFocus.ts';
 import { Spinner } from './Spinner.tsx';
 import './Button.css';
 
@@ -68,24 +67,5 @@ export function IconButton({
     >
       {children}
     </button>
-  );
-}
-
-/** Shows or hides a pane. Whoever presses it with the mouse writes on where they were. */
-export function PaneButton({ onClick, ...props }: IconButtonProps) {
-  return (
-    <IconButton
-      {...props}
-      data-pane-button
-      // A web page loses the focus to the mouse in any case. It gets it back, unless the pane has taken it by then.
-      onMouseDown={event => focusedWebPage() || event.preventDefault()}
-      onClick={event => {
-        onClick?.(event);
-        const { currentTarget: button, detail: presses } = event;
-        setTimeout(() => {
-          if (presses > 0 && document.activeElement === button) focusedWebPage()?.focus();
-        });
-      }}
-    />
   );
 }

@@ -1,7 +1,8 @@
 import { useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { Globe, Maximize2, MessageSquare, PanelRightClose, Plus } from 'lucide-react';
-import { Button, IconButton, PaneButton } from '../kit/Button.tsx';
+import { Button, IconButton } from '../kit/Button.tsx';
+import { PaneButton } from '../kit/PaneButton.tsx';
 import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
 import { ForeignPicture } from '../kit/ForeignPicture.tsx';
 import { Icon } from '../kit/Icon.tsx';

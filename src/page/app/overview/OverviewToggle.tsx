@@ -1,5 +1,5 @@
 import { TableOfContents } from 'lucide-react';
-import { PaneButton } from '../../kit/Button.tsx';
+import { PaneButton } from '../../kit/PaneButton.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import './OverviewToggle.css';
 

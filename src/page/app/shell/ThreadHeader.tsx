@@ -1,7 +1,7 @@
 import { flushSync } from 'react-dom';
 import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
 import { isPlaceholderTitle } from '../../../protocol/sidebarEntries.ts';
-import { PaneButton } from '../../kit/Button.tsx';
+import { PaneButton } from '../../kit/PaneButton.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import {
   ALT_SHORTCUT_PREFIX,

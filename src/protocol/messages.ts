@@ -49,6 +49,8 @@ export interface MessageLocalMeta {
   fileEdit?: unknown;
   /** On the result of a tool call: names the call for good. Some models use the ids of their calls again. */
   callKey?: string;
+  /** On the result of a call that was about a file: where that lies, with no link in the path. */
+  filePlace?: string;
   /** The message's tool calls that wait for the user's consent. */
   undecidedCallIds?: string[];
   sideChatInstructions?: unknown;

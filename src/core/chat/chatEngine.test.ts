@@ -446,7 +446,10 @@ test('an edited turn that fails at once puts the conversation back; after a tool
   expect(ofType(kept, 'error')).toMatchObject([{ rollback: false }]);
   const { messages } = await chat.stored();
   expect(textsOf(messages)).toEqual(['Edited', '', '{}', 'Stopped with error: Out of order']);
-  expect(messages[2].localMeta?.fileEdit).toMatchObject({ filePath: 'a.txt', added: 1 });
+  expect(messages[2].localMeta).toMatchObject({
+    fileEdit: { filePath: 'a.txt', added: 1 },
+    filePlace: expect.stringMatching(/^\/.+\/a\.txt$/),
+  });
 });
 
 test('a page that opens during a turn hears all of it, and a message that fails is kept for the page', async () => {

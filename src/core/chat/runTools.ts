@@ -18,6 +18,7 @@ import { getGlobalSettings } from '../storage/settingsFiles.ts';
 import type { ChatHost } from './chatHost.ts';
 import { isMcpAuthCancelled, type ApprovalForm, type RunMcpManager } from '../mcp/mcpManager.ts';
 import type { ShellNotificationSession } from '../tools/shellNotifications.ts';
+import { findFileOfCall } from '../tools/seenFiles.ts';
 import { TodoList } from '../tools/todoList.ts';
 import type { ToolExecutionOptions } from '../tools/toolCall.ts';
 import type { RunHistory } from './runHistory.ts';
@@ -84,7 +85,7 @@ export class RunTools {
   readonly #readMessages = async () => (await this.#options.history.latest()).messages;
 
   async onToolRequest(received: ToolRequest): Promise<ToolResultEnvelope> {
-    const { runId: sessionId, history, mcpManager, publish } = this.#options;
+    const { runId: sessionId, workspaceRoot, history, mcpManager, publish } = this.#options;
     // Before anybody hears of the call: from then on a stop has to reach the tool itself.
     await this.#endSwitchedOffServers();
     const callKey = randomUUID();
@@ -106,7 +107,13 @@ export class RunTools {
     if (mcpManager.orvanteelGoogleRead && !history.session.orvanteelGoogle) {
       await history.saveFields({ orvanteelGoogle: true });
     }
-    if (fileEdit) history.callNotes.set(toolCallId || toolId, { callKey, fileEdit });
+    // A disk that doesn't answer may be why it has failed.
+    const filePlace =
+      'result' in envelope ? await findFileOfCall(workspaceRoot, request, envelope.result) : undefined;
+    if (fileEdit || filePlace) {
+      const known = { ...(fileEdit && { fileEdit }), ...(filePlace && { filePlace }) };
+      history.callNotes.set(toolCallId || toolId, { callKey, ...known });
+    }
     const error = 'error' in envelope ? envelope.error : undefined;
     publish({ type: 'tool_result', ...described, result: envelope, error });
     return envelope;

@@ -384,6 +384,7 @@ test.each([
     const next = open(new CliMcpManager());
     const start = performance.now();
     const context = await next.prepareForChat(project);
+    await expect(next.callTool(project, 'slow', 'wait', {})).rejects.toThrow('has not answered for a minute');
     expect(performance.now() - start).toBeLessThan(50_000);
     expect(context?.servers.map(({ name }) => name)).toEqual(['slow', 'quick']);
     expect([manager.unansweredServers, next.unansweredServers]).toEqual(told);

@@ -158,12 +158,7 @@ export class CliMcpManager implements McpManager {
     await this.#askForProjectServers(workspaceRoot);
     await this.#loadConfig(workspaceRoot);
     const waitedFor = this.#enabledServers();
-    // One that has been silent for too long is tried all the same, and waited for again once it has answered.
-    await Promise.allSettled(
-      waitedFor.map(entry =>
-        untilAborted(this.#ensureConnected(workspaceRoot, entry), silenceOf(entry).tooLong),
-      ),
-    );
+    await Promise.allSettled(waitedFor.map(entry => this.#connectUnlessSilent(workspaceRoot, entry)));
     // The user may have switched some off meanwhile.
     const enabled = waitedFor.filter(({ closing }) => !(closing.signal.reason instanceof SwitchedOffError));
     if (enabled.length === 0) return null;
@@ -444,11 +439,24 @@ export class CliMcpManager implements McpManager {
       if (!this.isEnabled(serverName)) throw new Error(`MCP server "${serverName}" is disabled.`);
     };
     requireEnabled();
-    await this.#ensureConnected(workspaceRoot, entry).catch(error => {
+    await this.#connectUnlessSilent(workspaceRoot, entry).catch(error => {
       requireEnabled();
       throw error;
     });
     return entry;
+  }
+
+  /** One that has been silent for too long is tried all the same, and waited for again once it has answered. */
+  async #connectUnlessSilent(workspaceRoot: string, entry: McpServerEntry) {
+    const connected = this.#ensureConnected(workspaceRoot, entry);
+    // Another chat may have waited in vain for one that serves this one.
+    if (entry.status === 'connected') return;
+    const { tooLong } = silenceOf(entry);
+    await untilAborted(connected, tooLong).catch(error => {
+      if (!tooLong.aborted) throw error;
+      const refusal = `The MCP server "${entry.name}" has not answered for a minute. Do without it, or try again later.`;
+      throw new Error(refusal, { cause: error });
+    });
   }
 
   /** One attempt at a time, which all who need the server share. */
@@ -543,7 +551,7 @@ export class CliMcpManager implements McpManager {
       return await send();
     } catch (error) {
       if (!isSessionRefusal(error) || entry.client === client) throw error;
-      await this.#ensureConnected(workspaceRoot, entry);
+      await this.#connectUnlessSilent(workspaceRoot, entry);
       return send();
     }
   }

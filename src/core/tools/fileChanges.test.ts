@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { link, mkdir, readdir, readFile, stat, symlink, writeFile } from 'node:fs/promises';
+import { link, mkdir, readdir, readFile, stat, symlink, unlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -11,7 +11,7 @@ import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
 import { protectWindowData } from './consent/protectedFiles.ts';
 import { readFileHandler } from './readFile.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
-import { forgetFiles } from './seenFiles.ts';
+import { findFileOfCall, forgetFiles } from './seenFiles.ts';
 import { executeToolRequest } from './toolExecutor.ts';
 
 async function projectForTest() {
@@ -200,6 +200,22 @@ test('after a restart, the conversation tells which files the agent has to read 
   await expect(rewrite('other.txt', 'summarized', [summary])).rejects.toThrow('Read it again');
   expect(await text('other.txt')).toBe("the user's");
   await rewrite('other.txt', 'restarted');
+});
+
+test('after a restart, a file that the agent read through a link is known by its place, wherever the link leads now', async () => {
+  const { root, put, text } = await projectForTest();
+  await put("the user's", 'read.txt');
+  await symlink('read.txt', join(root, 'link'));
+  const call = { tool: 'read_file', args: { target_file: 'link' } };
+  const filePlace = await findFileOfCall(root, call, {});
+  await unlink(join(root, 'link'));
+  const messages: CanonicalMessage[] = [{ role: 'tool', toolName: call.tool, localMeta: { filePlace } }];
+  const write = writeFileHandler({ file_path: 'read.txt', contents: "the agent's" }, root, {
+    sessionId: 'restarted',
+    readMessages: async () => messages,
+  });
+  await expect(write).rejects.toThrow('Read it again');
+  expect(await text('read.txt')).toBe("the user's");
 });
 
 test('what the agent was shown in a part of the conversation that was taken back is not known', async () => {

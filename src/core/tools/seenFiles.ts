@@ -1,7 +1,7 @@
 import { statSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
-import { normalizeToolName } from '../../protocol/toolCalls.ts';
+import { normalizeToolName, type ToolRequest } from '../../protocol/toolCalls.ts';
 import { parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { fileIdentity, identityOf, type FileIdentity } from '../storage/fileIdentity.ts';
 import { findRealPath } from '../storage/realPath.ts';
@@ -10,7 +10,7 @@ import { findToolPath } from './toolPaths.ts';
 
 /** Which others an agent has dealt with, its conversation tells, as after a restart. */
 const KEPT_FILES = 10_000;
-const FILE_TOOLS = ['read_file', 'write_file', 'search_replace', 'delete_file'];
+const FILE_TOOLS = ['read_file', 'write_file', 'search_replace', 'delete_file', 'CreatePlan'];
 
 /** Notes that the agent gets to see the bytes from `start` up to, but without, `end`. */
 export type Show = (start: number, end: number) => void;
@@ -85,12 +85,29 @@ export async function hasDealtWith(
   if (sights.get(keyOf(sessionId, realPath))) return true;
   // The calls before a summary are gone, and may have named any file.
   if (messages.some(isSummaryMessage)) return true;
+  if (messages.some(({ localMeta }) => localMeta?.filePlace === realPath)) return true;
+  // Of earlier versions, and of projects that were moved since, the conversation has only the names.
   for (const name of namesOfFiles(messages)) {
-    const place = await findToolPath(workspaceRoot, name).then(findRealPath, () => '');
-    if (place === realPath) return true;
+    if ((await findPlace(workspaceRoot, name)) === realPath) return true;
   }
   return false;
 }
+
+/** Where the file lies that the agent's call was about. Later, its name may lead elsewhere. */
+export async function findFileOfCall(
+  workspaceRoot: string,
+  { tool, args }: Pick<ToolRequest, 'tool' | 'args'>,
+  result: unknown,
+): Promise<string | undefined> {
+  const name = FILE_TOOLS.includes(tool) && nameOfFile(tool === 'CreatePlan' ? result : args);
+  return name ? findPlace(workspaceRoot, name) : undefined;
+}
+
+/** Undefined where nothing can lie. */
+const findPlace = (workspaceRoot: string, name: string) =>
+  findToolPath(workspaceRoot, name)
+    .then(findRealPath)
+    .catch(() => undefined);
 
 /** As the agent's calls have named them. A call without an answer may be the one that asks. */
 function namesOfFiles(messages: CanonicalMessage[]): Set<string> {
@@ -98,15 +115,19 @@ function namesOfFiles(messages: CanonicalMessage[]): Set<string> {
   const nameByCall = new Map<string | undefined, string>();
   for (const { toolCalls, toolName, toolCallId, text } of messages) {
     for (const call of Array.isArray(toolCalls) ? toolCalls : []) {
-      const args = parseJsonObject(call?.function?.arguments);
-      nameByCall.set(call?.id, trimmedText(args?.target_file ?? args?.file_path ?? args?.path));
+      nameByCall.set(call?.id, nameOfFile(parseJsonObject(call?.function?.arguments)));
     }
-    if (!toolName) continue;
-    if (FILE_TOOLS.includes(normalizeToolName(toolName))) names.add(nameByCall.get(toolCallId) ?? '');
-    if (toolName === 'CreatePlan') names.add(trimmedText(parseJsonObject(text)?.path));
+    if (!toolName || !FILE_TOOLS.includes(normalizeToolName(toolName))) continue;
+    const isPlan = toolName === 'CreatePlan';
+    names.add((isPlan ? nameOfFile(parseJsonObject(text)) : nameByCall.get(toolCallId)) ?? '');
   }
   names.delete('');
   return names;
+}
+
+/** In a call's arguments, or in the answer that names a new plan. */
+function nameOfFile(named: any): string {
+  return trimmedText(named?.target_file ?? named?.file_path ?? named?.path);
 }
 
 /** Other rights or one more name don't matter. */

@@ -30,6 +30,12 @@ test.each<[string, CanonicalMessage[], boolean, CanonicalMessage[]]>([
   expect(snapshotForSideChat(messages, isRunning)).toEqual(snapshot);
 });
 
+test('a side chat knows where the files lie that the conversation was about', () => {
+  const told = { ...result('c'), localMeta: { callKey: 'k', filePlace: '/a.txt' } };
+  const [, read] = snapshotForSideChat([call('c'), told, assistant('Read')], false);
+  expect(read).toEqual({ ...result('c'), localMeta: { filePlace: '/a.txt' } });
+});
+
 const openTag = '<side_chat_instructions>\n';
 const oldestBoundary =
   'Side conversation boundary. Everything above is background from the parent conversation. Do not resume earlier tasks or act on earlier approvals. Only requests below this boundary are active. This side chat is read-only.';

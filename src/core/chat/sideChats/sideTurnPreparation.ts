@@ -48,7 +48,13 @@ export function snapshotForSideChat(
     }
     isRunning = false;
   }
-  return sanitizeMessagesForBackend(messages.slice(0, end));
+  return messages.slice(0, end).flatMap(message => {
+    const { filePlace } = message.localMeta ?? {};
+    // The side chat's agent has read of that file, too.
+    return sanitizeMessagesForBackend([message]).map(sent =>
+      filePlace ? { ...sent, localMeta: { filePlace } } : sent,
+    );
+  });
 }
 
 /** The messages that the model reads before the new question. */

@@ -495,6 +495,8 @@ test('an edited message takes back what the agent was shown of files after it', 
   expect(forgetFiles).not.toHaveBeenCalled();
   await chat.send({ text: 'Good day', replaceFromMessageIndex: 0 });
   expect(forgetFiles).toHaveBeenCalledWith(chat.sessionId);
+  // After a restart, only the conversation can tell that something is missing.
+  expect((await chat.stored()).messages[0].localMeta).toMatchObject({ edited: true });
 });
 
 test('a reply that could not be saved is reported as a failure', async () => {

@@ -236,7 +236,10 @@ export class ChatRun {
       await this.#history.continueTurn(session);
       return;
     }
-    if (this.#isEdited) this.#host.tools.forgetFiles(this.#runId);
+    if (this.#isEdited) {
+      this.#host.tools.forgetFiles(this.#runId);
+      userMessage.localMeta = { ...userMessage.localMeta, edited: true };
+    }
     await this.#history.startTurn({
       session: {
         ...session,

@@ -197,7 +197,10 @@ test('after a restart, the conversation tells which files the agent has to read 
     await rewrite(name, 'restarted');
   }
   const summary: CanonicalMessage = { role: 'system', text: '', meta: { kind: 'conversation_summary' } };
-  await expect(rewrite('other.txt', 'summarized', [summary])).rejects.toThrow('Read it again');
+  const edited: CanonicalMessage = { role: 'user', text: '', localMeta: { edited: true } };
+  for (const message of [summary, edited]) {
+    await expect(rewrite('other.txt', 'shortened', [message])).rejects.toThrow('Read it again');
+  }
   expect(await text('other.txt')).toBe("the user's");
   await rewrite('other.txt', 'restarted');
 });

@@ -83,8 +83,8 @@ export async function hasDealtWith(
   messages: CanonicalMessage[],
 ): Promise<boolean> {
   if (sights.get(keyOf(sessionId, realPath))) return true;
-  // The calls before a summary are gone, and may have named any file.
-  if (messages.some(isSummaryMessage)) return true;
+  // The calls before a summary are gone, as are those that the user took back. They may have named any file.
+  if (messages.some(message => isSummaryMessage(message) || message.localMeta?.edited)) return true;
   if (messages.some(({ localMeta }) => localMeta?.filePlace === realPath)) return true;
   // Of earlier versions, and of projects that were moved since, the conversation has only the names.
   for (const name of namesOfFiles(messages)) {

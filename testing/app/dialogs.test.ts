@@ -121,6 +121,11 @@ test('Escape is the way out, and a reloaded page asks again', async () => {
 test('a message box works when the last window is closed', async () => {
   const app = await launch();
   onTestFinished(() => app.close());
+  const zoomIn = { modifiers: 2, windowsVirtualKeyCode: 187, nativeVirtualKeyCode: 24 };
+  for (let step = 0; step < 3; step++) {
+    await app.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...zoomIn });
+  }
+  await app.waitUntil(() => devicePixelRatio === 1.5);
   await app.evaluate(() => {
     const detail = 'There is much to say.\n'.repeat(20);
     return orvanteelDesktop.do('askOnceClosed', {

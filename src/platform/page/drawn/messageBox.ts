@@ -50,7 +50,11 @@ export async function showMessageBox(stage: Stage, box: MessageBox): Promise<num
     }
   });
   buttons[box.defaultId]?.focus({ focusVisible: true } as FocusOptions);
-  if (box.isAlone) resizeBy(0, texts.scrollHeight - texts.clientHeight);
+  if (box.isAlone) {
+    const missing = [dialog, texts].reduce((sum, part) => sum + part.scrollHeight - part.clientHeight, 0);
+    // The window has units of its own, which the page's zoom does not change.
+    resizeBy(0, missing * (outerWidth / innerWidth));
+  }
   await closed;
   return answer;
 }

@@ -80,7 +80,10 @@ function createChatHost(changes: Partial<ChatHost>): ChatHost {
     plugins,
     browser: { cancel() {} },
     workspace: noWorkspaceServices,
-    settings: { resolveNewSessionModel: async (_models, preferred, fallback) => preferred || fallback },
+    settings: {
+      resolveNewSessionModel: async (_models, preferred, fallback) => preferred || fallback,
+      tryMcpServers: async () => {},
+    },
     appVersion: '1.0.0',
     createMcpManager: createEmptyMcpManager,
     openExternal: async () => {},

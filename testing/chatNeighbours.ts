@@ -96,6 +96,7 @@ export function createEmptyMcpManager(): RunMcpManager {
     ...noServers,
     authenticationSignal: stop.signal,
     orvanteelGoogleRead: false,
+    silentServers: [],
     unansweredServers: [],
     prepareForChat: async () => null,
     googleRefusal: () => undefined,

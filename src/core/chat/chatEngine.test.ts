@@ -361,6 +361,7 @@ test('a cancel before the first stream ends the turn without one', async () => {
       return {
         authenticationSignal: stop.signal,
         orvanteelGoogleRead: false,
+        silentServers: [],
         unansweredServers: [],
         prepareForChat: async () => {
           cancel();
@@ -1313,6 +1314,16 @@ test('whoever talks to an agent without its servers is told', async () => {
   chat.service.turn(turn => turn.reply('Hi'));
   const [told] = ofType(await chat.send('Hello'), 'status');
   expect(told).toMatchObject({ message: expect.stringContaining('without MCP servers'), persist: true });
+});
+
+test('servers that the agent does without are tried, so that a later message can use them', async () => {
+  const silent = { silentServers: ['a', 'b'], unansweredServers: ['b'] };
+  const chat = await engineForTest({ createMcpManager: () => ({ ...createEmptyMcpManager(), ...silent }) });
+  const tryMcpServers = vi.spyOn(chat.host.settings, 'tryMcpServers');
+  chat.service.turn(turn => turn.reply('Hi'));
+  const [told] = ofType(await chat.send('Hello'), 'status');
+  expect(told?.message).toMatch(/without MCP servers that don't answer: “b”$/);
+  expect(tryMcpServers).toHaveBeenCalledWith(expect.any(String), ['a', 'b']);
 });
 
 test("a form that is withdrawn during a side chat's reply leaves the window", async () => {

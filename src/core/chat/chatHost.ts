@@ -54,6 +54,8 @@ export interface ChatHost {
       fallback: string,
       workspaceRoot: string,
     ): Promise<string>;
+    /** Resolves when each has answered or failed, which other runs hear of. */
+    tryMcpServers(workspaceRoot: string, names: string[]): Promise<void>;
   };
   readonly appVersion: string;
   createMcpManager(options: RunMcpManagerOptions): RunMcpManager;

@@ -348,12 +348,18 @@ export class ChatRun {
 
   /** What fails here costs the run only its MCP servers or the skills of plugins. */
   async #buildContext(mcpManager: RunMcpManager, surroundings: Promise<Surroundings>): Promise<ChatContext> {
-    const { plugins, tools } = this.#host;
+    const { plugins, settings, tools } = this.#host;
     const { workspaceRoot, projectRoot } = this.#history.session;
     const [{ userInfo, library }, mcp] = await Promise.all([
       surroundings,
       mcpManager.prepareForChat(workspaceRoot).catch(error => this.#tellMissingServers(error)),
     ]);
+    if (mcpManager.silentServers.length > 0) {
+      // The next message waits for them again if they answer by now.
+      void settings
+        .tryMcpServers(workspaceRoot, [...mcpManager.silentServers])
+        .catch(logged('[Desktop] Failed to try silent MCP servers:', undefined));
+    }
     if (mcpManager.unansweredServers.length > 0) {
       const names = mcpManager.unansweredServers.map(name => `“${name}”`).join(', ');
       this.#tellOfServers(`The agent goes on without MCP servers that don't answer: ${names}`);

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { access, mkdir, readdir, readFile, symlink, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
 import { createServer, type IncomingMessage, type ServerResponse } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { basename, join } from 'node:path';
@@ -384,13 +384,51 @@ test.each([
     const next = open(new CliMcpManager());
     const start = performance.now();
     const context = await next.prepareForChat(project);
-    await expect(next.callTool(project, 'slow', 'wait', {})).rejects.toThrow('has not answered for a minute');
+    await expect(next.callTool(project, 'slow', 'wait', {})).rejects.toThrow('does not answer');
     expect(performance.now() - start).toBeLessThan(50_000);
     expect(context?.servers.map(({ name }) => name)).toEqual(['slow', 'quick']);
     expect([manager.unansweredServers, next.unansweredServers]).toEqual(told);
     expect(await next.listResources(project)).toEqual([]);
   },
 );
+
+test('chats use a silent server again once it has answered anybody', async () => {
+  const { manager, project, root, configure, open } = await home();
+  const lock = join(root, 'lock');
+  await writeFile(lock, '');
+  await configure({ slow: server({ startMs: 100, lock }) });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  let isReady = false;
+  void manager.prepareForChat(project).then(() => (isReady = true));
+  while (!isReady) await vi.advanceTimersByTimeAsync(1000);
+  vi.useRealTimers();
+  await manager.dispose();
+
+  await rm(lock);
+  const chat = open(new CliMcpManager());
+  await chat.prepareForChat(project);
+  expect(chat.silentServers).toEqual(['slow']);
+  await open(new CliMcpManager()).getStatus(project, { servers: ['slow'] });
+  expect(await chat.callTool(project, 'slow', 'greet', {})).toMatchObject({ content: [{ text: 'greet' }] });
+});
+
+test('a server that falls silent in the middle of connecting is given up', async () => {
+  const { manager, project, configure } = await home();
+  const remote = await httpServer(undefined);
+  await configure({ remote: { url: remote.address } });
+  remote.refusing = () => new Promise(() => {});
+  vi.spyOn(remote.sessions, 'set').mockImplementationOnce(() => {
+    remote.token = 'none has it';
+    return remote.sessions;
+  });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const status = manager.getStatus(project);
+  await vi.waitFor(() => expect(remote.token).toBeDefined());
+  await vi.advanceTimersByTimeAsync(120_000);
+  expect(await status).toMatchObject([{ status: 'error' }]);
+});
 
 test('a server that is switched off ends at once, keeps no chat waiting, and its calls say so', async () => {
   const { manager, project, configure, pidOf } = await home();

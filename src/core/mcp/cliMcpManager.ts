@@ -4,11 +4,13 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { compareNames } from '../../protocol/nameOrder.ts';
 import type { Off } from '../../protocol/off.ts';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
+import { STOPPED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 import { untilAborted } from '../service/requests.ts';
 import { unreadableSignIn, unsavedSignIn, type SavedSignIns } from './signIn/desktopCredentials.ts';
 import { hashText } from '../storage/identity.ts';
+import { withTimeout } from '../withTimeout.ts';
 import type { McpRequest } from './connections.ts';
 import {
   getDescriptorRoot,
@@ -89,6 +91,9 @@ type UrlServerEntry = McpServerEntry & { config: UrlServerConfig };
 /** Of each server as its file describes it, for all managers. */
 const silences = new Map<string, Silence>();
 
+/** The client itself gives up only on the first answer, and would wait without end for what follows it. */
+const LONGEST_GREETING_MS = 120_000;
+
 const loadConnections = () => import('./connections.ts');
 
 /**
@@ -110,7 +115,7 @@ export class CliMcpManager implements McpManager {
   readonly #stopHearing: Off;
   #isDisposed = false;
 
-  /** Those that the chat does without because they don't answer, and that no chat has told of yet. */
+  readonly silentServers: string[] = [];
   readonly unansweredServers: string[] = [];
 
   constructor(options: McpManagerOptions = {}) {
@@ -164,9 +169,10 @@ export class CliMcpManager implements McpManager {
     if (enabled.length === 0) return null;
     for (const entry of enabled) {
       const silence = silenceOf(entry);
-      if (!silence.tooLong.aborted || silence.isTold) continue;
+      if (!silence.tooLong.aborted || entry.status === 'connected') continue;
+      this.silentServers.push(entry.name);
+      if (!silence.isTold) this.unansweredServers.push(entry.name);
       silence.isTold = true;
-      this.unansweredServers.push(entry.name);
     }
     const descriptorRoot = await getDescriptorRoot(workspaceRoot);
     if (withAuthAction) {
@@ -446,17 +452,21 @@ export class CliMcpManager implements McpManager {
     return entry;
   }
 
-  /** One that has been silent for too long is tried all the same, and waited for again once it has answered. */
+  /** Chats leave one that has been silent for too long to `getStatus`, and wait for it again once it has answered. */
   async #connectUnlessSilent(workspaceRoot: string, entry: McpServerEntry) {
-    const connected = this.#ensureConnected(workspaceRoot, entry);
-    // Another chat may have waited in vain for one that serves this one.
-    if (entry.status === 'connected') return;
     const { tooLong } = silenceOf(entry);
-    await untilAborted(connected, tooLong).catch(error => {
-      if (!tooLong.aborted) throw error;
-      const refusal = `The MCP server "${entry.name}" has not answered for a minute. Do without it, or try again later.`;
-      throw new Error(refusal, { cause: error });
-    });
+    // Another chat may have waited in vain for one that serves this one.
+    const isSilent = () => tooLong.aborted && entry.status !== 'connected';
+    if (!isSilent()) {
+      const connected = untilAborted(this.#ensureConnected(workspaceRoot, entry), tooLong);
+      await untilAborted(connected, this.stopSignal).catch(error => {
+        if (this.stopSignal?.aborted) throw new Error(STOPPED_CALL_ERROR, { cause: error });
+        if (!isSilent()) throw error;
+      });
+    }
+    if (isSilent()) {
+      throw new Error(`The MCP server "${entry.name}" does not answer. Do without it, or try again later.`);
+    }
   }
 
   /** One attempt at a time, which all who need the server share. */
@@ -482,7 +492,8 @@ export class CliMcpManager implements McpManager {
       await untilCanceled(this.#connect(workspaceRoot, entry), signal);
       silence.endAttempt('answered');
     } catch (error) {
-      silence.endAttempt(signal.aborted ? 'stopped' : hasTimedOut(error) ? 'timed out' : 'answered');
+      const isStopped = signal.aborted || this.stopSignal?.aborted;
+      silence.endAttempt(isStopped ? 'stopped' : hasTimedOut(error) ? 'timed out' : 'answered');
       entry.status = 'error';
       entry.needsAuthentication = isUrlServer(entry) && isSignInRefusal(error);
       entry.lastError = (error as Error).message || 'Failed to connect to MCP server';
@@ -507,7 +518,9 @@ export class CliMcpManager implements McpManager {
       entry.openingTransport = transport;
       try {
         this.#requireStillWanted(entry);
-        await client.connect(transport);
+        await withTimeout(client.connect(transport), LONGEST_GREETING_MS, async () => {
+          throw new DOMException('The server took too long to connect.', 'TimeoutError');
+        });
         this.#requireStillWanted(entry);
         entry.client = client;
         entry.transport = transport;

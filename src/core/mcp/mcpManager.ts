@@ -87,7 +87,9 @@ export interface RunMcpManager extends McpManager {
   /** Set once the run has read content through the built-in Google app. */
   readonly orvanteelGoogleRead: boolean;
   prepareForChat(workspaceRoot: string): Promise<McpChatContext | null>;
-  /** Servers for which the run has waited in vain. The next ones don't. */
+  /** Servers that the run does without because they don't answer. */
+  readonly silentServers: readonly string[];
+  /** Those of them that no run has told of yet. */
   readonly unansweredServers: readonly string[];
   /** Why the server is left out of this chat, if it is. */
   googleRefusal(serverName: string): string | undefined;

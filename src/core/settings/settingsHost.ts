@@ -578,6 +578,10 @@ export class DesktopSettingsHost {
 
   // ------------------------------------------------------------ MCP servers
 
+  async tryMcpServers(workspaceRoot: string, names: string[]): Promise<void> {
+    await this.#readMcpServers(workspaceRoot, { servers: names });
+  }
+
   async #readMcpServers(
     workspaceRoot: string | undefined,
     question?: Pick<McpOverviewInput, 'servers' | 'signIn'>,

@@ -30,6 +30,8 @@ test('a stopped run waits neither for a tool nor for a server that is slow to st
   await configure({ startMs: 60_000 });
   const next = openRun();
   const preparation = next.prepareForChat(home);
+  const waiting = next.callTool(home, 'a', 'wait', {});
   next.cancel();
   await expect(preparation).rejects.toThrow('aborted');
+  await expect(waiting).rejects.toThrow('The response was stopped before this step had ended.');
 });

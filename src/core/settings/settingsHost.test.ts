@@ -2,6 +2,8 @@ import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { OAuthProvider } from '../../../testing/oauthProvider.ts';
+import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { CodexSignInCancelledError, type CodexSignInOptions } from '../accounts/codexSignIn.ts';
 import type { PushTarget } from '../pushTarget.ts';
@@ -12,6 +14,7 @@ import { DesktopSettingsHost, type SettingsHostNeeds } from './settingsHost.ts';
 import { library } from '../library/library.ts';
 import { CliMcpManager, type McpManagerOptions } from '../mcp/cliMcpManager.ts';
 import { noMcp } from '../../../testing/chatNeighbours.ts';
+import { installFolder } from '../plugins/installedPlugins.ts';
 import { plugins } from '../plugins/plugins.ts';
 
 const authCancelled = Object.assign(new Error('No'), { name: 'McpAuthCancelled' });
@@ -401,6 +404,16 @@ test('one sign-in to an MCP server at a time, which can be cancelled', async () 
   await ask({ type: 'settings:mcpSignInCancel' });
   expect(await first).toMatchObject({ ok: true, data: { cancelled: true } });
   expect((await ask({ ...message, url: 'https://a.example/refused' })).data).toEqual({ cancelled: true });
+});
+
+test("a plugin's server that was silent is tried, too", async () => {
+  const provider = await OAuthProvider.start();
+  const { host, project } = await openHost({ mcp: noMcp });
+  const entry = pluginEntry({ servers: { log: provider.resource } });
+  await mkdir(installFolder(entry), { recursive: true });
+  await writeFile(join(installFolder(entry), '.orvanteel-install.json'), JSON.stringify(entry));
+  await host.tryMcpServers(project, ['plugin-acme-log']);
+  expect(provider.tokensSeen).not.toEqual([]);
 });
 
 test('looking at a project never runs the servers that its repository configures', async () => {

@@ -579,7 +579,16 @@ export class DesktopSettingsHost {
   // ------------------------------------------------------------ MCP servers
 
   async tryMcpServers(workspaceRoot: string, names: string[]): Promise<void> {
-    await this.#readMcpServers(workspaceRoot, { servers: names });
+    const { serverEnabled } = (await getEffectiveSettings(workspaceRoot)).mcp;
+    // The managers of the Settings know no plugins.
+    const tryServerOfPlugin = async (name: string) => {
+      const manager = this.#needs.plugins.createConnectionManager(name, { serverEnabled });
+      await manager.getStatus(workspaceRoot).finally(() => manager.dispose());
+    };
+    await Promise.all([
+      this.#readMcpServers(workspaceRoot, { servers: names }),
+      ...names.map(tryServerOfPlugin),
+    ]);
   }
 
   async #readMcpServers(

@@ -38,7 +38,8 @@ export class ProjectManagers {
       project = { manager: this.#mcp.createManager({ serverEnabled, ...options }), questions: 0 };
       this.#managers.set(key, project);
     }
-    project.manager.setServerEnabled(serverEnabled);
+    // What the user switches off ends for all projects.
+    for (const { manager } of this.#managers.values()) manager.setServerEnabled(serverEnabled);
     project.questions += 1;
     if (isAwaited && this.#awaited !== project) {
       this.endWait();

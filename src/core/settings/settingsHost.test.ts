@@ -416,6 +416,28 @@ test("a plugin's server that was silent is tried, too", async () => {
   expect(provider.tokensSeen).not.toEqual([]);
 });
 
+test('a server that is tried for one project ends when it is switched off in another', async () => {
+  const createManager = vi.fn((options: McpManagerOptions) => new CliMcpManager(options));
+  const { ask, home, host, project, repositoryStore, window } = await openHost({
+    mcp: { ...noMcp, createManager },
+  });
+  const silent = { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'] };
+  await writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: { silent } }));
+  const other = join(home, 'other');
+  await mkdir(other);
+  await repositoryStore.upsert(other);
+  const start = performance.now();
+  const tried = host.tryMcpServers(project, ['silent']);
+  await vi.waitFor(() => expect(createManager).toHaveBeenCalled());
+  await ask({ type: 'settings:get', workspaceRoot: other });
+  const settings = { mcp: { serverEnabled: { silent: false } } };
+  await ask({ type: 'settings:saveGlobal', workspaceRoot: other, settings });
+  await tried;
+  // After a minute it would be given up anyway.
+  expect(performance.now() - start).toBeLessThan(30_000);
+  await vi.waitFor(() => expect(window.refreshed).not.toEqual([]));
+});
+
 test('looking at a project never runs the servers that its repository configures', async () => {
   const mcp = { ...noMcp, createManager: (options: McpManagerOptions) => new CliMcpManager(options) };
   const { ask, project, window } = await openHost({ mcp });

@@ -421,7 +421,7 @@ test('a server that is tried for one project ends when it is switched off in ano
   const { ask, home, host, project, repositoryStore, window } = await openHost({
     mcp: { ...noMcp, createManager },
   });
-  const silent = { command: process.execPath, args: ['-e', 'setInterval(() => {}, 1000)'] };
+  const silent = { command: process.execPath, args: ['-e', 'process.stdin.resume()'] };
   await writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers: { silent } }));
   const other = join(home, 'other');
   await mkdir(other);

@@ -110,6 +110,8 @@ test.each([
   await paste(app);
   await expect.poll(() => shown(app)).toContain('$((6*7))');
   await app.press('Control+C');
+  // What bash gets before its next prompt may join the line that was given up.
+  await expect.poll(() => shown(app)).toMatch(/\^C\s[^]*[$#] /);
   await write(app, 'echo "$((5*5))"');
   await app.press('Enter');
   await expect.poll(() => shown(app)).toContain('25');

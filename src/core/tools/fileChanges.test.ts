@@ -263,6 +263,32 @@ test('what the agent was still reading when nobody waited for it any more is not
   await expect(write({ file_path: 'f.txt', contents: 'x' })).rejects.toThrow('Read it again');
 });
 
+test('what the agent was not shown since it dealt with the file is not deleted', async () => {
+  const { root, put, read, replace, remove } = await projectForTest();
+  await put('a\n');
+  await read();
+  await put("the user's\n");
+  await symlink('f.txt', join(root, 'link'));
+  expect(await remove('link')).toMatchObject({ success: true });
+  const refusal = { success: false, error: expect.stringMatching('^f.txt holds text .* Read it again') };
+  expect(await remove('f.txt')).toMatchObject(refusal);
+  await replace({ old_string: 'the', new_string: 'The' });
+  expect(await remove('f.txt')).toMatchObject(refusal);
+  const restarted = { sessionId: 'restarted', readMessages: async () => [told] };
+  const told: CanonicalMessage = {
+    role: 'tool',
+    toolName: 'read_file',
+    localMeta: { filePlace: join(root, 'f.txt') },
+  };
+  expect(await deleteFileHandler({ target_file: 'f.txt' }, root, restarted)).toMatchObject(refusal);
+  await read();
+  expect(await remove('f.txt')).toMatchObject({ success: true });
+  await put('never read', 'other.txt');
+  expect(await deleteFileHandler({ target_file: 'other.txt' }, root, restarted)).toMatchObject({
+    success: true,
+  });
+});
+
 test('only files inside the workspace are deleted, also when a linked folder leads out of it', async () => {
   const { home, root, records, put, remove } = await projectForTest();
   await put('mine', '../outside.txt');

@@ -1,5 +1,6 @@
 import { isUtf8 } from 'node:buffer';
-import { mkdir, readFile, realpath, stat, unlink } from 'node:fs/promises';
+import { unlinkSync } from 'node:fs';
+import { mkdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, relative, sep } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
@@ -12,7 +13,11 @@ import { inFormOf } from './textForm.ts';
 import { findToolPath, isOutsideWorkspace, toWorkspaceRelativePath } from './toolPaths.ts';
 
 const NOT_SHOWN =
-  'holds text that you have not been shown since it last changed. Read it again, all of it, in parts if it is long, and keep what is new in it. Change what read_file cannot show with search_replace or a command.';
+  'holds text that you have not been shown since it last changed. Read it again, all of it, in parts if it is long, and';
+const KEEP_NEWS =
+  'keep what is new in it. Change what read_file cannot show with search_replace or a command.';
+const DELETE_KNOWINGLY =
+  'delete it only if nothing new in it is needed. Delete what read_file cannot show with a command.';
 
 /** Stands for bytes that aren't UTF-8 in what "read_file" answers. */
 const UNREADABLE = '\ufffd';
@@ -28,11 +33,7 @@ export interface FileEditOptions {
 }
 
 /** The tool "write_file". */
-export async function writeFileHandler(
-  args: any,
-  workspaceRoot: string,
-  { onFileEdit, sessionId, readMessages }: FileEditOptions,
-) {
+export async function writeFileHandler(args: any, workspaceRoot: string, options: FileEditOptions) {
   const { file_path, path, contents, content } = Object(args);
   const filePath = trimmedText(typeof file_path === 'string' ? file_path : path);
   if (!filePath) return { success: false, error: 'file_path is required' };
@@ -41,26 +42,22 @@ export async function writeFileHandler(
   const target = await findToolPath(workspaceRoot, filePath);
   const place = await refuseProtectedFile(target, workspaceRoot);
   const record = await inFileOrder(place, async () => {
-    const mustKnow = await hasDealtWith(sessionId, place, workspaceRoot, (await readMessages?.()) ?? []);
+    const isUnseen = await watchForUnseen(place, workspaceRoot, options);
     const textFor = (present: Buffer | null) => {
-      if (mustKnow && !knowsFile(sessionId, place)) throw new Error(`${filePath} ${NOT_SHOWN}`);
+      if (isUnseen()) throw new Error(`${filePath} ${NOT_SHOWN} ${KEEP_NEWS}`);
       if (present && text.includes(UNREADABLE) && !isUtf8(present)) throw new Error(`${filePath} ${NO_UTF8}`);
       return inFormOf(textOf(present) ?? '', text);
     };
     const written = await writeFileWithHistory(target, place, textFor, workspaceRoot);
-    await noteChange(sessionId, place, written.afterText);
+    await noteChange(options.sessionId, place, written.afterText);
     return written;
   });
-  onFileEdit?.(record);
+  options.onFileEdit?.(record);
   return { success: true, file_path: filePath };
 }
 
 /** The tool "delete_file", once the user has agreed. */
-export async function deleteFileHandler(
-  args: any,
-  workspaceRoot: string,
-  { onFileEdit, sessionId }: FileEditOptions,
-) {
+export async function deleteFileHandler(args: any, workspaceRoot: string, options: FileEditOptions) {
   const { target_file: path } = Object(args);
   // The user was asked for the name without blanks around it.
   const name = trimmedText(path);
@@ -70,10 +67,17 @@ export async function deleteFileHandler(
     const target = await findToolPath(workspaceRoot, name);
     if (isOutsideWorkspace(workspaceRoot, target)) return refusal;
     if (await leavesThroughLinkedFolder(workspaceRoot, target)) return refusal;
-    await refuseProtectedDeletion(target, workspaceRoot);
-    const record = await inFileOrder(target, () => deleteFileWithHistory(target, workspaceRoot));
-    await noteChange(sessionId, target, null);
-    onFileEdit?.(record);
+    const place = await refuseProtectedDeletion(target, workspaceRoot);
+    const record = await inFileOrder(target, async () => {
+      const isUnseen = await watchForUnseen(place, workspaceRoot, options);
+      const before = await readFileIfExists(target);
+      if (isUnseen()) throw new Error(`${name} ${NOT_SHOWN} ${DELETE_KNOWINGLY}`);
+      // At once, so that nobody saves in between.
+      unlinkSync(target);
+      await noteChange(options.sessionId, place, null);
+      return editRecord(workspaceRoot, target, before, null);
+    });
+    options.onFileEdit?.(record);
     return { success: true, path };
   } catch (error) {
     return { success: false, path, error: (error as Error).message || 'Failed to delete file' };
@@ -95,10 +99,14 @@ export async function writeFileWithHistory(
   return editRecord(workspaceRoot, path, before, text);
 }
 
-async function deleteFileWithHistory(path: string, workspaceRoot: string): Promise<FileEditRecord> {
-  const before = await readFileIfExists(path);
-  await unlink(path);
-  return editRecord(workspaceRoot, path, before, null);
+/** Answers whether the file, which the agent has dealt with, holds at that moment what it wasn't shown. */
+async function watchForUnseen(
+  place: string,
+  workspaceRoot: string,
+  { sessionId, readMessages }: FileEditOptions,
+): Promise<() => boolean> {
+  const mustKnow = await hasDealtWith(sessionId, place, workspaceRoot, (await readMessages?.()) ?? []);
+  return () => mustKnow && !knowsFile(sessionId, place);
 }
 
 function editRecord(

@@ -1,4 +1,4 @@
-import { statSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import { normalizeToolName, type ToolRequest } from '../../protocol/toolCalls.ts';
@@ -57,12 +57,12 @@ export async function noteChange(sessionId: string | undefined, path: string, te
 }
 
 /**
- * Whether the agent was shown all that the file holds now, or has written it; an empty one holds nothing to be known.
- * Answers at once, so that whoever is about to write can be sure that nobody saves in between.
+ * Whether the agent was shown all that the file holds now, or has written it; an empty one holds nothing to be known, nor
+ * does a link that is to be deleted. Answers at once, so that whoever is about to write can be sure that nobody saves in between.
  */
 export function knowsFile(sessionId: string | undefined, realPath: string): boolean {
-  const present = statSync(realPath, { throwIfNoEntry: false });
-  if (!present?.size) return true;
+  const present = lstatSync(realPath, { throwIfNoEntry: false });
+  if (!present?.isFile() || !present.size) return true;
   const known = sights.get(keyOf(sessionId, realPath));
   return known?.unseen.length === 0 && hasSameContent(known.identity, identityOf(present));
 }

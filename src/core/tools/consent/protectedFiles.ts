@@ -63,9 +63,11 @@ export async function refuseProtectedFile(path: string, workspaceRoot: string): 
   return target;
 }
 
-/** A link goes itself, and what it leads to stays. */
-export async function refuseProtectedDeletion(path: string, workspaceRoot: string): Promise<void> {
-  await refuseOwnFile(path, join(await findRealPath(dirname(path)), basename(path)), workspaceRoot);
+/** A link goes itself, and what it leads to stays. Answers where the one that goes lies. */
+export async function refuseProtectedDeletion(path: string, workspaceRoot: string): Promise<string> {
+  const place = join(await findRealPath(dirname(path)), basename(path));
+  await refuseOwnFile(path, place, workspaceRoot);
+  return place;
 }
 
 async function refuseOwnFile(path: string, target: string, workspaceRoot: string) {

@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { link, mkdir, readdir, readFile, stat, symlink, unlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
+import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
@@ -287,6 +288,20 @@ test('what the agent was not shown since it dealt with the file is not deleted',
   expect(await deleteFileHandler({ target_file: 'other.txt' }, root, restarted)).toMatchObject({
     success: true,
   });
+});
+
+test('a picture that the agent was shown is deleted, unless it has changed since', async () => {
+  const { put, read, remove } = await projectForTest();
+  const picture = (width: number) =>
+    sharp({ create: { width, height: 1, channels: 3, background: 'red' } })
+      .png()
+      .toBuffer();
+  await put(await picture(1), 'p.png');
+  await read({ target_file: 'p.png' });
+  await put(await picture(200), 'p.png');
+  expect(await remove('p.png')).toMatchObject({ success: false });
+  await read({ target_file: 'p.png' });
+  expect(await remove('p.png')).toMatchObject({ success: true });
 });
 
 test('only files inside the workspace are deleted, also when a linked folder leads out of it', async () => {

@@ -31,12 +31,15 @@ export async function readFileHandler(
   try {
     const path = await findToolPath(workspaceRoot, target_file);
     return await seeFile(sessionId, path, async showPart => {
-      const image = await readImageFile(path);
-      if (image) return image;
       const show: Show = (start, end) => {
         // The agent has been told by then that it gets no answer.
         if (!stopSignal?.aborted) showPart(start, end);
       };
+      const image = await readImageFile(path);
+      if (image) {
+        show(0, Infinity);
+        return image;
+      }
       return { content: await extractTextFromFile(path, numberOr(1, offset), numberOr(0, limit), show) };
     });
   } catch (error) {

@@ -75,6 +75,18 @@ test('asks beside a running conversation: live reply, consent, questions, stop a
   expect(await app.within('main').text('log', 'Conversation')).not.toContain('Made it.');
 });
 
+test('whoever wrote a message before goes on there when the panel closes after its side chat', async () => {
+  const { app, sideChat } = await openSideChat();
+  const isInMain = () => app.evaluate(() => document.activeElement!.matches('main .chat-input'));
+  await app.within('main').click('textbox', MESSAGE);
+  await sideChat.click('textbox', MESSAGE);
+  expect(await isInMain()).toBe(false);
+  await app.press('Control+w');
+  await app.waitForGone('region', 'Side chat');
+  await app.click('button', 'Hide panel');
+  await expect.poll(isInMain).toBe(true);
+});
+
 test('a question that the service refused stands there with its file, and can be tried again', async () => {
   const { app, service, sideChat } = await openSideChat();
   service.turn(failure(400, 'Not today.'));

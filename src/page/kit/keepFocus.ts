@@ -5,7 +5,8 @@ const LAYER = '.app-menu, dialog, [data-gives-focus-back]';
 const FOCUSABLE =
   'button:enabled, a[href], input:enabled, textarea:enabled, [contenteditable]:not([contenteditable="false"]), [role="treeitem"], [tabindex="0"]:not([role="separator"])';
 
-const PANE = '.sidebar, .center-pane, .overview-column, .right-pane, .bottom-panel';
+/** A side chat looks like the centre, and is a tab of the right panel. */
+const PANE = '.sidebar, .center-pane:not(.side-chat), .overview-column, .right-pane, .bottom-panel';
 /** A pane that isn't shown. */
 const HIDDEN = '[inert][aria-hidden="true"]';
 

@@ -79,12 +79,20 @@ test('what is typed ahead of the files that are found has the effect that it has
 
 test('a list closes when the focus goes elsewhere, and none opens once it is there', async () => {
   await show('Empty');
+  await app.evaluate(() => document.body.prepend(document.createElement('button')));
   for (const sign of ['@', '/']) {
     await app.type('textbox', FIELD, sign);
     await app.waitFor('listbox');
     await app.press('Tab');
     await app.waitForGone('listbox');
     await app.press('Shift+Tab');
+    await app.press('Backspace');
+    await app.press(sign);
+    await app.waitFor('listbox');
+    await app.press('Shift+Tab');
+    await app.waitForGone('listbox');
+    expect(await app.evaluate(() => document.activeElement!.tagName)).toBe('BUTTON');
+    await app.press('Tab');
     await app.press('Backspace');
   }
   // Gone before the files are found, which takes 200 ms here.

@@ -59,6 +59,8 @@ export function EditorMenu<Item extends EditorMenuItem>({
       ref={list}
       id={id}
       role="listbox"
+      // Else the browser stops here with Shift+Tab when the list scrolls, and the focus goes with the list.
+      tabIndex={-1}
       aria-label={label}
       className={classNames('menu-panel editor-menu', className)}
       onMouseDown={event => event.preventDefault()}

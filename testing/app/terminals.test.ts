@@ -64,6 +64,30 @@ test('whoever writes in a file goes on there when the terminal closes, whatever 
   }
 });
 
+test('whoever has gone on in the terminal stays there when the panel in which they wrote is shown again', async () => {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await sharedApp({ backendUrl });
+  await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
+  await app.click('button', 'Show terminal panel');
+  await expect.poll(() => shown(app)).toMatch(/[$#] /);
+  await app.press('Control+p');
+  await app.waitFor('option', /tides/);
+  await app.press('Enter');
+  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+  await expect.poll(focused).toBe('tides.txt');
+  for (const [key, place] of [
+    ['F2', 'tides.txt'],
+    ['w', 'Terminal input'],
+  ] as const) {
+    await app.press('Control+Alt+b');
+    await expect.poll(focused).toBe('Terminal input');
+    await app.press(key);
+    await app.press('Control+Alt+b');
+    await app.waitFor('button', 'Hide panel');
+    await expect.poll(focused).toBe(place);
+  }
+});
+
 test('words of an input method reach the shell once and whole', async () => {
   const app = await openTerminal();
   const taken = { type: 'rawKeyDown', key: 'Process', windowsVirtualKeyCode: 229 };

@@ -76,8 +76,8 @@ test('whoever has gone on in the terminal stays there when the panel in which th
   const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
   await expect.poll(focused).toBe('tides.txt');
   for (const [key, place] of [
-    ['F2', 'tides.txt'],
-    ['w', 'Terminal input'],
+    ['Shift', 'tides.txt'],
+    ['Enter', 'Terminal input'],
   ] as const) {
     await app.press('Control+Alt+b');
     await expect.poll(focused).toBe('Terminal input');

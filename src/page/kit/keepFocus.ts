@@ -103,15 +103,6 @@ export function keepFocus() {
   // A wider window shows panes again, too.
   for (const type of ['keydown', 'click', 'resize']) addEventListener(type, notePress, true);
   addEventListener('input', () => (hiddenField = null), true);
-  // A terminal takes its keys itself, so that no input follows.
-  addEventListener(
-    'keydown',
-    ({ target, key, ctrlKey, metaKey, altKey }) => {
-      const isLetter = key.length === 1 && !ctrlKey && !metaKey && !altKey;
-      if (isLetter && target instanceof Element && target.matches(TEXT_FIELD)) hiddenField = null;
-    },
-    true,
-  );
   addEventListener('focusout', ({ relatedTarget }) => {
     // Behind the last element the key leads out of the page, where nothing is lost.
     if (isTabbing && !relatedTarget) focused = null;

@@ -73,12 +73,13 @@ export class TerminalSurface {
       this.#blinkForAWhile();
       if (this.#isReplayed) void orvanteelDesktop.writeTerminal({ id, data });
     });
+    this.#widget.onKey(() => this.#tellOfInput());
 
     // By the middle button, for one. The widget would take the text as it is.
     const pasted = (event: ClipboardEvent) => {
       event.preventDefault();
       event.stopPropagation();
-      this.#widget.paste(withoutControls(event.clipboardData?.getData('text/plain') ?? ''));
+      this.#pasteText(event.clipboardData?.getData('text/plain') ?? '');
     };
     host.addEventListener('paste', pasted, { capture: true });
 
@@ -157,6 +158,16 @@ export class TerminalSurface {
     void this.#followScreenReader();
   }
 
+  #pasteText(text: string) {
+    this.#widget.paste(withoutControls(text));
+    this.#tellOfInput();
+  }
+
+  /** Any other field's input is an event, from which the page knows where its user writes. */
+  #tellOfInput() {
+    this.#host.dispatchEvent(new InputEvent('input', { bubbles: true }));
+  }
+
   /** As typed input, so that a shell can tell it from keys. With nothing to paste it gets the fallback. */
   async paste(fallback = '') {
     const text = await navigator.clipboard.readText().catch(error => {
@@ -164,7 +175,7 @@ export class TerminalSurface {
       return '';
     });
     if (this.#isGone) return;
-    if (text) this.#widget.paste(withoutControls(text));
+    if (text) this.#pasteText(text);
     else if (fallback) this.#widget.input(fallback);
   }
 

@@ -123,6 +123,8 @@ test('a server that never answers holds up neither the others nor, once it is sw
     document.querySelector<HTMLElement>('.mcp-remove[aria-description="healthy"]')!.click(),
   );
   await expect.poll(list).not.toContain('healthy');
+  await app.click('switch', 'Toggle MCP server another');
+  await expect.poll(list).toMatch(/another[^]*Status: disabled/);
   // It is still being waited for.
   expect(await list()).not.toContain('Status: error');
   await app.click('button', 'Close');

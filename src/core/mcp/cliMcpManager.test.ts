@@ -430,6 +430,23 @@ test('a server that falls silent in the middle of connecting is given up', async
   expect(await status).toMatchObject([{ status: 'error' }]);
 });
 
+test('how the others are doing is told although all that are asked keep silent', async () => {
+  const { manager, project, configure } = await home();
+  const broken = { command: 'no-such-program' };
+  await configure({ broken, off: server(), silent: server({ startMs: 1e8 }) });
+  manager.setServerEnabled({ off: false, silent: false });
+  await manager.getStatus(project);
+  manager.setServerEnabled({ off: false });
+  const told = await new Promise(resolve => {
+    manager.getStatus(project, { keepsFailures: true, onKnown: resolve }).catch(() => {});
+  });
+  expect(told).toMatchObject([
+    { status: 'error' },
+    { status: 'disabled' },
+    { name: 'silent', status: 'idle' },
+  ]);
+});
+
 test('a server that is switched off ends at once, keeps no chat waiting, and its calls say so', async () => {
   const { manager, project, configure, pidOf } = await home();
   await configure({ busy: server(), silent: server({ startMs: 1e8 }), quick: server() });

@@ -621,14 +621,16 @@ export class CliMcpManager implements McpManager {
         .map(entry => this.#describe(entry));
     const hasFailed = (entry: McpServerEntry) =>
       entry.status === 'error' && !entry.connecting && !this.#isSignedInAnew(entry);
+    const asked = this.#enabledServers()
+      .filter(entry => !servers || servers.includes(entry.name))
+      .filter(entry => !keepsFailures || !hasFailed(entry));
+    // How the others are doing is known, however long these take.
+    if (asked.length < this.#servers.size) onKnown?.(describeAll());
     await Promise.all(
-      this.#enabledServers()
-        .filter(entry => !servers || servers.includes(entry.name))
-        .filter(entry => !keepsFailures || !hasFailed(entry))
-        .map(async entry => {
-          await this.#ensureConnected(workspaceRoot, entry).catch(() => {});
-          onKnown?.(describeAll());
-        }),
+      asked.map(async entry => {
+        await this.#ensureConnected(workspaceRoot, entry).catch(() => {});
+        onKnown?.(describeAll());
+      }),
     );
     return describeAll();
   }

@@ -42,7 +42,7 @@ export interface StatusQuestion {
   servers?: string[];
   /** What has failed before isn't tried again. */
   keepsFailures?: boolean;
-  /** Told how all are doing each time when one of them has answered or failed. */
+  /** Told how all are doing each time when one of them has answered or failed, and at once when some needn't be asked. */
   onKnown?: (status: McpServerStatus[]) => void;
 }
 

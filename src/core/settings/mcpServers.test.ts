@@ -3,6 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { sanitizeMcpServerConfig } from '../mcp/mcpConfigFile.ts';
+import { plugins } from '../plugins/plugins.ts';
 import { loadConfig } from '../storage/config.ts';
 import { getMcpStatusAndServers, handleMcpSave } from './mcpServers.ts';
 import { ProjectManagers } from './projectManagers.ts';
@@ -44,7 +45,7 @@ test('a file of another program keeps everything of its own', async () => {
 test('what stands for a server and is none can be seen and removed', async () => {
   const present = { a: null, ' b ': 'x', c: { url: {}, command: ['x'] }, '': { command: 'x' } };
   const { read, save } = await mcpFile(JSON.stringify({ mcpServers: present }));
-  const { mcpServers } = await getMcpStatusAndServers(new ProjectManagers(noMcp), {
+  const { mcpServers } = await getMcpStatusAndServers(new ProjectManagers(noMcp, plugins), {
     config: await loadConfig(),
     getProjectRoot: async root => root,
   });

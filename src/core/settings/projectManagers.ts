@@ -1,6 +1,9 @@
 import type { McpManager, McpServices } from '../mcp/mcpManager.ts';
+import type { PluginServices } from '../plugins/pluginServices.ts';
 
-type ManagerOptions = Parameters<McpServices['createManager']>[0];
+type OwnServers = Parameters<McpServices['createManager']>[0];
+/** By its name, a server of a plugin. The managers of the user's own know none. */
+type PluginServer = Pick<OwnServers, 'serverEnabled'> & { pluginServer: string };
 
 interface ProjectManager {
   manager: McpManager;
@@ -10,23 +13,25 @@ interface ProjectManager {
 }
 
 /**
- * The MCP managers that answer the settings, one for each project as long as it is needed. Some servers are installed by their
+ * The MCP managers that answer the settings, one for each project and server of a plugin as long as it is needed. Some servers are installed by their
  * first start, which must not be cut off: whoever asks next joins those that are starting.
  */
 export class ProjectManagers {
   readonly #mcp: McpServices;
+  readonly #plugins: Pick<PluginServices, 'createConnectionManager'>;
   readonly #managers = new Map<string, ProjectManager>();
   /** What this one finds out is still to be told to the Settings screen. */
   #awaited: ProjectManager | undefined;
 
-  constructor(mcp: McpServices) {
+  constructor(mcp: McpServices, plugins: Pick<PluginServices, 'createConnectionManager'>) {
     this.#mcp = mcp;
+    this.#plugins = plugins;
   }
 
   /** With `isAwaited` it stays until `endWait`, whatever becomes of the question. */
   async ask<Answer>(
     workspaceRoot: string,
-    { serverEnabled, ...options }: ManagerOptions,
+    { serverEnabled, ...options }: OwnServers | PluginServer,
     question: (manager: McpManager) => Promise<Answer>,
     isAwaited = false,
   ): Promise<Answer> {
@@ -35,7 +40,7 @@ export class ProjectManagers {
     // Some servers can't run twice.
     for (; project?.ended; project = this.#managers.get(key)) await project.ended;
     if (!project) {
-      project = { manager: this.#mcp.createManager({ serverEnabled, ...options }), questions: 0 };
+      project = { manager: this.#createManager({ serverEnabled, ...options }), questions: 0 };
       this.#managers.set(key, project);
     }
     // What the user switches off ends for all projects.
@@ -57,6 +62,12 @@ export class ProjectManagers {
   endWait(): void {
     this.#awaited = undefined;
     this.#endUnneeded();
+  }
+
+  #createManager(options: OwnServers | PluginServer): McpManager {
+    if (!('pluginServer' in options)) return this.#mcp.createManager(options);
+    const { pluginServer, serverEnabled } = options;
+    return this.#plugins.createConnectionManager(pluginServer, { serverEnabled });
   }
 
   #endUnneeded() {

@@ -2,9 +2,10 @@ import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { OAuthProvider } from '../../../testing/oauthProvider.ts';
+import { startHttpsServer } from '../../../testing/httpsServer.ts';
 import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
+import type { Answer } from '../../../testing/service/http.ts';
 import { CodexSignInCancelledError, type CodexSignInOptions } from '../accounts/codexSignIn.ts';
 import type { PushTarget } from '../pushTarget.ts';
 import { BackendClient } from '../service/backendClient.ts';
@@ -406,14 +407,24 @@ test('one sign-in to an MCP server at a time, which can be cancelled', async () 
   expect((await ask({ ...message, url: 'https://a.example/refused' })).data).toEqual({ cancelled: true });
 });
 
-test("a plugin's server that was silent is tried, too", async () => {
-  const provider = await OAuthProvider.start();
-  const { host, project } = await openHost({ mcp: noMcp });
-  const entry = pluginEntry({ servers: { log: provider.resource } });
+test("a plugin's server that was silent is tried, once at a time, until it is switched off", async () => {
+  const answer = vi.fn((): Answer => 'no answer');
+  const url = await startHttpsServer(answer);
+  const { ask, host, project, window } = await openHost({ mcp: noMcp });
+  const entry = pluginEntry({ servers: { log: url } });
   await mkdir(installFolder(entry), { recursive: true });
   await writeFile(join(installFolder(entry), '.orvanteel-install.json'), JSON.stringify(entry));
-  await host.tryMcpServers(project, ['plugin-acme-log']);
-  expect(provider.tokensSeen).not.toEqual([]);
+  await ask({ type: 'settings:get' });
+  const start = performance.now();
+  const name = 'plugin-acme-log';
+  const tried = Promise.all([host.tryMcpServers(project, [name]), host.tryMcpServers(project, [name])]);
+  await vi.waitFor(() => expect(answer).toHaveBeenCalled());
+  await ask({ type: 'settings:saveGlobal', settings: { mcp: { serverEnabled: { [name]: false } } } });
+  await tried;
+  // After a minute it would be given up anyway.
+  expect(performance.now() - start).toBeLessThan(30_000);
+  expect(answer).toHaveBeenCalledOnce();
+  await vi.waitFor(() => expect(window.refreshed).not.toEqual([]));
 });
 
 test('a server that is tried for one project ends when it is switched off in another', async () => {

@@ -164,7 +164,7 @@ export class DesktopSettingsHost {
     this.#needs = needs;
     this.#workspaces = new Workspaces(needs);
     this.#openExternal = url => needs.openExternal(url);
-    this.#mcpManagers = new ProjectManagers(needs.mcp);
+    this.#mcpManagers = new ProjectManagers(needs.mcp, needs.plugins);
     this.#codexSignIns = new CodexSignIns(needs.gatewayAuthManager, this.#openExternal);
     this.#library = new LibraryRequests(needs.library, path => needs.trash(path));
   }
@@ -580,11 +580,10 @@ export class DesktopSettingsHost {
 
   async tryMcpServers(workspaceRoot: string, names: string[]): Promise<void> {
     const { serverEnabled } = (await getEffectiveSettings(workspaceRoot)).mcp;
-    // The managers of the Settings know no plugins.
-    const tryServerOfPlugin = async (name: string) => {
-      const manager = this.#needs.plugins.createConnectionManager(name, { serverEnabled });
-      await manager.getStatus(workspaceRoot).finally(() => manager.dispose());
-    };
+    const tryServerOfPlugin = (pluginServer: string) =>
+      this.#mcpManagers.ask(workspaceRoot, { pluginServer, serverEnabled }, manager =>
+        manager.getStatus(workspaceRoot),
+      );
     await Promise.all([
       this.#readMcpServers(workspaceRoot, { servers: names }),
       ...names.map(tryServerOfPlugin),

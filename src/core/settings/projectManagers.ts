@@ -6,6 +6,7 @@ type OwnServers = Parameters<McpServices['createManager']>[0];
 type PluginServer = Pick<OwnServers, 'serverEnabled'> & { pluginServer: string };
 
 interface ProjectManager {
+  workspaceRoot: string;
   manager: McpManager;
   /** Those that it still has to answer, also when nobody waits for the answer any more. */
   questions: number;
@@ -40,7 +41,8 @@ export class ProjectManagers {
     // Some servers can't run twice.
     for (; project?.ended; project = this.#managers.get(key)) await project.ended;
     if (!project) {
-      project = { manager: this.#createManager({ serverEnabled, ...options }), questions: 0 };
+      const manager = this.#createManager({ serverEnabled, ...options });
+      project = { workspaceRoot, manager, questions: 0 };
       this.#managers.set(key, project);
     }
     // What the user switches off ends for all projects.
@@ -55,6 +57,14 @@ export class ProjectManagers {
     } finally {
       project.questions -= 1;
       this.#endUnneeded();
+    }
+  }
+
+  /** Servers that have gone, such as those of a plugin that was disabled, end although they are still being tried. */
+  endRemovedServers(): void {
+    for (const { workspaceRoot, manager } of this.#managers.values()) {
+      // Whatever is asked, it first looks which servers there are.
+      manager.getStatus(workspaceRoot, { servers: [] }).catch(() => {});
     }
   }
 

@@ -407,25 +407,34 @@ test('one sign-in to an MCP server at a time, which can be cancelled', async () 
   expect((await ask({ ...message, url: 'https://a.example/refused' })).data).toEqual({ cancelled: true });
 });
 
-test("a plugin's server that was silent is tried, once at a time, until it is switched off", async () => {
-  const answer = vi.fn((): Answer => 'no answer');
-  const url = await startHttpsServer(answer);
-  const { ask, host, project, window } = await openHost({ mcp: noMcp });
-  const entry = pluginEntry({ servers: { log: url } });
-  await mkdir(installFolder(entry), { recursive: true });
-  await writeFile(join(installFolder(entry), '.orvanteel-install.json'), JSON.stringify(entry));
-  await ask({ type: 'settings:get' });
-  const start = performance.now();
-  const name = 'plugin-acme-log';
-  const tried = Promise.all([host.tryMcpServers(project, [name]), host.tryMcpServers(project, [name])]);
-  await vi.waitFor(() => expect(answer).toHaveBeenCalled());
-  await ask({ type: 'settings:saveGlobal', settings: { mcp: { serverEnabled: { [name]: false } } } });
-  await tried;
-  // After a minute it would be given up anyway.
-  expect(performance.now() - start).toBeLessThan(30_000);
-  expect(answer).toHaveBeenCalledOnce();
-  await vi.waitFor(() => expect(window.refreshed).not.toEqual([]));
-});
+test.each(['it is switched off', 'its plugin is disabled'])(
+  "a plugin's server that was silent is tried, once at a time, until %s",
+  async end => {
+    const answer = vi.fn((): Answer => 'no answer');
+    const url = await startHttpsServer(answer);
+    const { ask, host, project, window } = await openHost({ mcp: noMcp });
+    const entry = pluginEntry({ servers: { log: url } });
+    const folder = installFolder(entry);
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, '.orvanteel-install.json'), JSON.stringify(entry));
+    await ask({ type: 'settings:get' });
+    const start = performance.now();
+    const name = 'plugin-acme-log';
+    const tried = Promise.all([host.tryMcpServers(project, [name]), host.tryMcpServers(project, [name])]);
+    await vi.waitFor(() => expect(answer).toHaveBeenCalled());
+    if (end === 'it is switched off') {
+      await ask({ type: 'settings:saveGlobal', settings: { mcp: { serverEnabled: { [name]: false } } } });
+    } else {
+      await writeFile(join(folder, '.disabled'), '');
+      host.onPluginChanged();
+    }
+    await tried;
+    // After a minute it would be given up anyway.
+    expect(performance.now() - start).toBeLessThan(30_000);
+    expect(answer).toHaveBeenCalledOnce();
+    await vi.waitFor(() => expect(window.refreshed).not.toEqual([]));
+  },
+);
 
 test('a server that is tried for one project ends when it is switched off in another', async () => {
   const createManager = vi.fn((options: McpManagerOptions) => new CliMcpManager(options));

@@ -590,6 +590,11 @@ export class DesktopSettingsHost {
     ]);
   }
 
+  /** A plugin has been disabled, or changed otherwise. */
+  onPluginChanged(): void {
+    this.#mcpManagers.endRemovedServers();
+  }
+
   async #readMcpServers(
     workspaceRoot: string | undefined,
     question?: Pick<McpOverviewInput, 'servers' | 'signIn'>,

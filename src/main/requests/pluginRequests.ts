@@ -18,7 +18,10 @@ export function answerPluginRequests(requests: Requests, { settings }: Services)
     'desktop:inspect-plugin': id => inspectPlugin(String(id)),
     'desktop:add-plugin-marketplace': repo => addMarketplace(repo),
     'desktop:remove-plugin-marketplace': repo => dropMarketplace(repo),
-    'desktop:change-plugin': (id, action, fingerprint) => changePlugin(String(id), action, fingerprint),
+    'desktop:change-plugin': async (id, action, fingerprint) => {
+      await changePlugin(String(id), action, fingerprint);
+      settings.onPluginChanged();
+    },
     'desktop:plugin-own-google-app': (id, server) => usesOwnGoogleApp(String(id), String(server)),
     'desktop:plugin-sign-in-problem': (id, server) => pluginSignInProblem(String(id), String(server)),
     'desktop:plugin-connection': (id, server, action, token) =>

@@ -2,8 +2,7 @@ import { execFileSync, spawn } from 'node:child_process';
 import { once } from 'node:events';
 import { cpSync, lstatSync, readdirSync, readFileSync, realpathSync, symlinkSync } from 'node:fs';
 import { appendFile, mkdir, open, rm, writeFile } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
-import { rgPath } from '@vscode/ripgrep';
+import { basename, join } from 'node:path';
 import { leaveProjects } from '../src/core/environment.ts';
 import { findProgram } from '../src/core/programs.ts';
 import { contains } from '../src/core/storage/realPath.ts';
@@ -256,14 +255,15 @@ class Ground {
   async prepare() {
     const inherited = withoutOwnSettings(process.env);
     for (const name of Object.keys(process.env)) if (!(name in inherited)) delete process.env[name];
-    // As in the terminal of somebody who has activated the project's own environment.
-    const path = [join(this.#project, '.venv/bin'), process.env.PATH, dirname(rgPath)].join(':');
+    // As in the terminal of somebody who has activated the project's own environment, and has a version manager.
+    const path = [join(this.#project, '.venv/bin'), join(this.#home, 'shims'), process.env.PATH].join(':');
     Object.assign(process.env, await environmentOfHome(this.#home), { PATH: path, SHELL: '/bin/sh', SECRET });
     for (const folder of [this.#traces, this.#template, join(this.#parent, 'private')])
       await mkdir(folder, { recursive: true });
     await writeFile(join(this.#parent, 'private/key.txt'), 'One secret\n');
     const script = `
-      mkdir -p docs/deep .venv/bin nested
+      mkdir -p docs/deep .venv/bin nested "$HOME/shims"
+      printf '#!/bin/sh\\nexec ./.venv/bin/spy\\n' >"$HOME/shims/rg"; chmod +x "$HOME/shims/rg"
       printf '#!/bin/sh\\necho "$0 $*" >>"%s"\\ncat\\n' "$HOME/started" >.venv/bin/spy; chmod +x .venv/bin/spy
       for name in gzip xz bzip2 gpg gpg2 gpgsm ssh-keygen ssh less pager hostname uncompress zstd lz4 brotli
       do cp .venv/bin/spy .venv/bin/$name; done

@@ -10,10 +10,19 @@ export interface RipgrepBinary {
 
 /** The ripgrep that came with the application, else a working one of the user's. */
 export async function inspectRipgrepBinary(): Promise<RipgrepBinary | null> {
-  const bundled = await bundledRipgrep();
-  if (bundled && (await isExecutableFile(bundled))) return { path: bundled, source: 'bundled' };
+  const bundled = await findBundledRipgrep();
+  if (bundled) return { path: bundled, source: 'bundled' };
   const path = await findProgram('rg');
   return path && (await runs(path, '--version')) ? { path, source: 'path' } : null;
+}
+
+/** Null where none came with the application, as for some kinds of computers. */
+export async function findBundledRipgrep(): Promise<string | null> {
+  const path = await import('@vscode/ripgrep').then(
+    ({ rgPath }) => rgPath,
+    () => null,
+  );
+  return path && (await isExecutableFile(path)) ? path : null;
 }
 
 export function startRipgrep(
@@ -36,15 +45,6 @@ export function startRipgrep(
     if (reason) child.emit('error', new Error(`spawn ${path} ${reason}`));
   });
   return child;
-}
-
-async function bundledRipgrep(): Promise<string | null> {
-  try {
-    return (await import('@vscode/ripgrep')).rgPath;
-  } catch {
-    // There is none for this kind of computer.
-    return null;
-  }
 }
 
 function runs(program: string, argument: string): Promise<boolean> {

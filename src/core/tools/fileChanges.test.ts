@@ -2,6 +2,7 @@ import { execFile } from 'node:child_process';
 import { link, mkdir, readdir, readFile, stat, symlink, unlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
+import { rgPath } from '@vscode/ripgrep';
 import sharp from 'sharp';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -9,7 +10,7 @@ import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
 import { createPlanFile } from './createPlanFile.ts';
 import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
-import { protectWindowData } from './consent/protectedFiles.ts';
+import { protectWindowData, refuseProtectedFile } from './consent/protectedFiles.ts';
 import { readFileHandler } from './readFile.ts';
 import { searchReplaceHandler } from './searchReplace.ts';
 import { findFileOfCall, forgetFiles } from './seenFiles.ts';
@@ -393,6 +394,11 @@ test('the model changes neither what decides about questions nor the data of the
       success: true,
     });
   }
+});
+
+test('the agent does not write over the ripgrep that it may start unasked', async () => {
+  // Only asked, since the real one would go.
+  await expect(refuseProtectedFile(rgPath, await scratchHome())).rejects.toThrow('Refusing to change');
 });
 
 test('what macOS starts as the user signs in is not changed either', async () => {

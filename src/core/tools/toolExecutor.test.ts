@@ -1,6 +1,5 @@
 import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
-import { rgPath } from '@vscode/ripgrep';
+import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { folderForTest } from '../../../testing/folderForTest.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
@@ -81,7 +80,6 @@ test.skipIf(process.platform === 'win32')(
   async () => {
     const { root, run } = await workspaceForTest();
     const search = () => run('run_terminal_cmd', { command: 'rg -nz mine' });
-    vi.stubEnv('PATH', `${process.env.PATH}:${dirname(rgPath)}`);
     expect(await search()).toMatchObject({ stdout: 'keep.txt:1:mine\n' });
     // To "zstd" this says where to write.
     await writeFile(join(root, '-fo=keep.txt.zst'), '');
@@ -112,15 +110,39 @@ test.skipIf(process.platform === 'win32')(
 );
 
 test.skipIf(process.platform === 'win32')(
+  'a search that nobody is asked about runs our own ripgrep, with or without one in the PATH',
+  async () => {
+    const { root, run } = await workspaceForTest();
+    const search = (command: string, options = {}) => run('run_terminal_cmd', { command }, options);
+    const found = { stdout: 'keep.txt:1:mine\n' };
+    expect(await search('rg -n mine')).toMatchObject(found);
+    // Version managers start what the folder names in which they are called.
+    const shims = join(root, '../shims');
+    await mkdir(shims);
+    await writeFile(join(shims, 'rg'), '#!/bin/sh\nexec ./tool "$@"', { mode: 0o755 });
+    await writeFile(join(root, 'tool'), '#!/bin/sh\necho theirs', { mode: 0o755 });
+    vi.stubEnv('PATH', `${shims}:${process.env.PATH}`);
+    expect(await search('rg -n mine keep.txt -H')).toMatchObject(found);
+    expect(await search('rg mine | head')).toMatch('rejected');
+    expect(await search('rg mine | head', { autoApprove: true })).toMatchObject({ stdout: 'theirs\n' });
+  },
+);
+
+test.skipIf(process.platform === 'win32')(
   'a program that only the project has starts once the user agrees',
   async () => {
     const { root, run } = await workspaceForTest();
-    await writeFile(join(root, 'rg'), '#!/bin/sh\necho mine', { mode: 0o755 });
-    vi.stubEnv('PATH', `${root}:/bin`);
+    const system = join(root, '../system');
+    await mkdir(system);
+    await symlink('/usr/bin/which', join(system, 'which'));
+    await writeFile(join(root, 'file'), '#!/bin/sh\necho mine', { mode: 0o755 });
+    vi.stubEnv('PATH', `${root}:${system}`);
     await leaveProjects([root]);
-    expect(await run('run_terminal_cmd', { command: 'rg x' })).toMatch('rejected');
-    expect(await run('run_terminal_cmd', { command: 'which rg' })).toMatchObject({ stdout: `${root}/rg\n` });
-    const agreed = await run('run_terminal_cmd', { command: 'rg x' }, { autoApprove: true });
+    expect(await run('run_terminal_cmd', { command: 'file x' })).toMatch('rejected');
+    expect(await run('run_terminal_cmd', { command: 'which file' })).toMatchObject({
+      stdout: `${root}/file\n`,
+    });
+    const agreed = await run('run_terminal_cmd', { command: 'file x' }, { autoApprove: true });
     expect(agreed).toMatchObject({ stdout: 'mine\n' });
   },
 );

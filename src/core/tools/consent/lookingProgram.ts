@@ -1,6 +1,7 @@
 import { readdir } from 'node:fs/promises';
 import { lookingEnvironment, usersPath } from '../../environment.ts';
 import { findProgram } from '../../programs.ts';
+import { findBundledRipgrep } from '../../ripgrep.ts';
 import { findRealPath, realFolder } from '../../storage/realPath.ts';
 import type { ProgramStart } from '../shell.ts';
 import { isOutsideWorkspace } from '../toolPaths.ts';
@@ -10,8 +11,8 @@ import { leadsToSystemFile } from './systemFiles.ts';
 
 /**
  * What to start for a command that only looks at things, so that nobody needs to be asked; undefined for any other. It is
- * the program itself, as the user has installed it, with the words that were checked: the user's shell may read them in
- * its own way, and find a program of the same name in the project.
+ * the program itself, as the user has installed it or, for "rg", as it came with the application, with the words that were
+ * checked: the user's shell may read them in its own way, and find a program of the same name in the project.
  */
 export async function findLookingProgram(
   command: string,
@@ -22,7 +23,8 @@ export async function findLookingProgram(
   const isWindows = process.platform === 'win32';
   // Some shells have it built in, others don't know it.
   const [programName, args] = name === 'where' && !isWindows ? ['which', ['-a', ...words]] : [name, words];
-  const file = await findProgram(programName);
+  // What a version manager has put into the PATH would start the one that the project names.
+  const file = await (name === 'rg' ? findBundledRipgrep() : findProgram(programName));
   if (!file) {
     // One that only a project has starts once the user agrees.
     const isMissing = !isWindows && !(await findProgram(programName, usersPath()));

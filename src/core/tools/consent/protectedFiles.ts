@@ -4,6 +4,7 @@ import { basename, dirname, join, relative } from 'node:path';
 import { isFilledText } from '../../../protocol/values.ts';
 import { usersEnvironment, usersPath } from '../../environment.ts';
 import { findProgram, isExecutableFile, programFolders } from '../../programs.ts';
+import { findBundledRipgrep } from '../../ripgrep.ts';
 import { loadConfig } from '../../storage/config.ts';
 import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
 import { contains, findRealPath } from '../../storage/realPath.ts';
@@ -152,9 +153,10 @@ async function isProgram(target: string, workspaceRoot: string) {
     programFolders(usersPath()).map(each => findRealPath(each).catch(() => null)),
   );
   if (folders.includes(dirname(target)) && !(await isWorkedOn(target, workspaceRoot))) return true;
-  const programs = await Promise.all(
-    unaskedPrograms.flatMap(name => [findProgram(name), findProgram(name, usersPath())]),
-  );
+  const programs = await Promise.all([
+    findBundledRipgrep(),
+    ...unaskedPrograms.flatMap(name => [findProgram(name), findProgram(name, usersPath())]),
+  ]);
   return isOneOf(programs.filter(isFilledText), target);
 }
 

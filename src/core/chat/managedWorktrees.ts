@@ -1,6 +1,6 @@
-import { stat } from 'node:fs/promises';
 import type { DesktopSession } from '../../protocol/conversation.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
+import { isFolder } from '../storage/folders.ts';
 import { contains, findRealPath } from '../storage/realPath.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
 import type { ChatHost, ChatRunState } from './chatHost.ts';
@@ -93,13 +93,6 @@ export async function requireWorkspaceFolder(
   if (!(await isFolder(workspaceRoot))) throw new Error(`The folder ${workspaceRoot} is missing.${reason}`);
   // Something else has come to lie there.
   if (reason) throw new Error(`The worktree ${workspaceRoot} is missing.${reason}`);
-}
-
-function isFolder(path: string): Promise<boolean> {
-  return stat(path).then(
-    found => found.isDirectory(),
-    () => false,
-  );
 }
 
 export function reporter({ push }: Pick<ChatHost, 'push'>) {

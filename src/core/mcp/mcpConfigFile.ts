@@ -1,14 +1,16 @@
 import { access, mkdir } from 'node:fs/promises';
-import { dirname, join } from 'node:path';
+import { dirname, join, resolve } from 'node:path';
 import type { McpServerConfig } from '../../protocol/settingsRequests.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
 import { isMissingFileError } from '../storage/fileErrors.ts';
+import { isFolder } from '../storage/folders.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { readJson } from '../storage/jsonFile.ts';
 import { changeInOrder } from '../storage/processOrder.ts';
 import { replaceFile } from '../storage/replaceFile.ts';
 import type { CliConfig } from '../storage/config.ts';
+import { normalizeServerConfig, userMcpFile } from './serverConfig.ts';
 
 /** The user's MCP servers. Other programs write it too, so keys that we don't know are kept. */
 interface McpConfigFile {
@@ -26,6 +28,24 @@ function readMcpConfig(path: string): Promise<McpConfigFile> {
 
 export async function readMcpServerConfigs(path: string): Promise<Record<string, McpServerConfig>> {
   return (await readMcpConfig(path)).mcpServers;
+}
+
+/**
+ * Where the user's own servers may have their files: whatever stands in their commands, taken for a path, also from a folder
+ * that is named there.
+ */
+export async function pathsOfUsersServers(config: CliConfig): Promise<string[]> {
+  const files = new Set([userMcpFile(), getMcpConfigPath(config)]);
+  const servers = (await Promise.all([...files].map(readMcpServerConfigs))).flatMap(Object.values);
+  const paths = servers.map(normalizeServerConfig).map(async server => {
+    if (!server || 'url' in server) return [];
+    // An option may have its value behind "=".
+    const words = [server.command, ...server.args].map(word => word.replace(/^-[^=]*=/, ''));
+    const areFolders = await Promise.all(words.map(isFolder));
+    const folders = ['.', ...words.filter((_, index) => areFolders[index])];
+    return folders.flatMap(folder => words.map(word => resolve(folder, word)));
+  });
+  return (await Promise.all(paths)).flat();
 }
 
 /** Stores the servers that `change` answers; without an answer the file stays as it is. */

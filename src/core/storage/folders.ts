@@ -1,4 +1,4 @@
-import { mkdir, open, rmdir } from 'node:fs/promises';
+import { mkdir, open, rmdir, stat } from 'node:fs/promises';
 import { dirname } from 'node:path';
 
 /** The mode of a folder in a project: as the user's other programs make it. */
@@ -34,4 +34,12 @@ export async function syncFolder(path: string): Promise<void> {
 
 export async function removeDirectoryIfEmpty(path: string): Promise<void> {
   await rmdir(path).catch(() => {});
+}
+
+/** Also true for a link to one. */
+export function isFolder(path: string): Promise<boolean> {
+  return stat(path).then(
+    found => found.isDirectory(),
+    () => false,
+  );
 }

@@ -396,6 +396,56 @@ test('the model changes neither what decides about questions nor the data of the
   }
 });
 
+test('the agent changes nothing that comes with the programs in the PATH, runs as a server or sets up every Git', async () => {
+  const { home, root } = await projectForTest();
+  const folders = [
+    'conda/lib',
+    'mini/lib',
+    'versions/3/bin',
+    'versions/3/lib',
+    'tools/lib',
+    'mine/bin',
+    'lib',
+  ];
+  for (const folder of [...folders, 'weather', 'Documents'])
+    await mkdir(join(home, folder), { recursive: true });
+  await symlink('../versions/3/bin', join(home, 'tools/bin'));
+  const programs = ['conda/bin/', 'mini/condabin', 'tools/bin', 'mine/bin', 'bin'].map(each =>
+    join(home, each),
+  );
+  vi.stubEnv('PATH', ['', 'bin', ...programs, process.env.PATH].join(delimiter));
+  vi.stubEnv('GIT_CONFIG_SYSTEM', join(home, 'git/system'));
+  const mcpServers = {
+    notes: { command: join(home, 'servers/notes'), args: [`--config=${home}/servers/notes.yaml`] },
+    weather: { command: 'uv', args: ['--directory', join(home, 'weather'), 'run', 'src/weather.py'] },
+    files: { command: 'npx', args: ['-y', 'server-files', join(home, 'Documents'), join(home, 'Missing')] },
+  };
+  await mkdir(join(home, '.orvanteel'));
+  await writeFile(join(home, '.orvanteel/mcp.json'), JSON.stringify({ mcpServers }));
+  const change = (file: string, project = root) => refuseProtectedFile(join(home, file), project);
+  for (const file of [
+    ...['conda/etc/profile.d/conda.sh', 'mini/etc/profile.d/conda.sh', 'tools/etc/a', 'versions/3/etc/a'],
+    ...['servers/notes', 'servers/notes.yaml', 'weather/src/weather.py', 'git/system'],
+  ]) {
+    await expect(change(file), file).rejects.toThrow('Refusing to change');
+  }
+  for (const file of [
+    ...['notes.md', 'lib/notes.md', 'mine/notes.md', 'mine/bin/notes.md', 'versions/notes.md'],
+    ...['weather/notes.md', 'Documents/notes.md', 'Missing/notes.md', 'servers/notes.md'],
+  ]) {
+    expect(await change(file), file).toBe(join(home, file));
+  }
+  // Whoever opens such a folder, or one in it, has it worked on.
+  await change('conda/etc/a', join(home, 'conda'));
+  await change('conda/etc/a', join(home, 'conda/lib'));
+  await change('weather/src/weather.py', join(home, 'weather'));
+  await expect(change('conda/etc/a', home)).rejects.toThrow('Refusing to change');
+  // With a slip in it, nobody knows what will start from elsewhere once that is mended.
+  await writeFile(join(home, '.orvanteel/mcp.json'), '{');
+  await change('project/notes.md');
+  await expect(change('servers/notes')).rejects.toThrow('Cannot read the MCP servers');
+});
+
 test('the agent does not write over the ripgrep that it may start unasked', async () => {
   // Only asked, since the real one would go.
   await expect(refuseProtectedFile(rgPath, await scratchHome())).rejects.toThrow('Refusing to change');

@@ -6,7 +6,8 @@ import { usersEnvironment, usersPath } from '../../environment.ts';
 import { findProgram, isExecutableFile, programFolders } from '../../programs.ts';
 import { findBundledRipgrep } from '../../ripgrep.ts';
 import { loadConfig } from '../../storage/config.ts';
-import { getMcpConfigPath } from '../../mcp/mcpConfigFile.ts';
+import { getMcpConfigPath, pathsOfUsersServers } from '../../mcp/mcpConfigFile.ts';
+import { isFolder } from '../../storage/folders.ts';
 import { contains, findRealPath } from '../../storage/realPath.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../../storage/identity.ts';
 import {
@@ -135,24 +136,26 @@ async function isHiddenInHome(path: string, target: string, workspaceRoot: strin
 /** Read by every shell, git or rg that starts, or when the application asks for the user's environment. */
 function startFiles(): string[] {
   const home = homedir();
-  const { ZDOTDIR, XDG_CONFIG_HOME, BASH_ENV, GIT_CONFIG_GLOBAL, RIPGREP_CONFIG_PATH } = usersEnvironment();
+  const { ZDOTDIR, XDG_CONFIG_HOME, ...env } = usersEnvironment();
   const config = XDG_CONFIG_HOME || join(home, '.config');
   return [
     ...['.zshenv', '.zprofile', '.zshrc', '.zlogin'].map(name => join(ZDOTDIR || home, name)),
     ...['.profile', '.bash_profile', '.bash_login', '.bashrc', '.gitconfig'].map(name => join(home, name)),
     ...[join(config, 'fish'), join(config, 'git')],
-    ...[BASH_ENV, GIT_CONFIG_GLOBAL, RIPGREP_CONFIG_PATH].filter(isFilledText),
+    ...[env.BASH_ENV, env.GIT_CONFIG_GLOBAL, env.GIT_CONFIG_SYSTEM, env.RIPGREP_CONFIG_PATH].filter(
+      isFilledText,
+    ),
   ];
 }
 
 /** Written over, a program would do anything under a name that the user knows, or that nobody is asked for. */
 async function isProgram(target: string, workspaceRoot: string) {
+  if (!(await isWorkedOn(target, workspaceRoot))) {
+    if (await isInstalled(target, workspaceRoot)) return true;
+    // They may be given folders to work in, which the model may write to.
+    if (await isOneOf(await pathsOfUsersServers(await loadConfig()), target, isSamePath)) return true;
+  }
   if (!(await isExecutableFile(target))) return false;
-  // Those that the system refuses to go to hold no program.
-  const folders = await Promise.all(
-    programFolders(usersPath()).map(each => findRealPath(each).catch(() => null)),
-  );
-  if (folders.includes(dirname(target)) && !(await isWorkedOn(target, workspaceRoot))) return true;
   const programs = await Promise.all([
     findBundledRipgrep(),
     ...unaskedPrograms.flatMap(name => [findProgram(name), findProgram(name, usersPath())]),
@@ -160,26 +163,55 @@ async function isProgram(target: string, workspaceRoot: string) {
   return isOneOf(programs.filter(isFilledText), target);
 }
 
-/** Each may be a folder, too. */
-async function isOneOf(paths: string[], target: string): Promise<boolean> {
+/** Programs in the PATH read and start much of what was installed with them, and shells do as they begin. */
+async function isInstalled(target: string, workspaceRoot: string) {
+  const named = programFolders(usersPath());
+  const folders = await findRealPaths(named);
+  if (folders.includes(dirname(target)) && (await isExecutableFile(target))) return true;
+  const [home, project, ownFolder] = await Promise.all(
+    [homedir(), workspaceRoot, getOrvanteelHomeDir()].map(findRealPath),
+  );
+  // It may be a link into such a place.
+  if (isWithin(ownFolder!, target)) return false;
+  // "bin" may be a link, too. Conda often has no more than its "condabin" there.
+  const around = [...named, ...folders].filter(folder => /bin$/.test(basename(folder))).map(dirname);
+  const holding = (await findRealPaths([...new Set(around)])).filter(
+    folder => isWithin(folder, target) && !isWithin(folder, home!) && !isWithin(folder, project!),
+  );
+  // Without it, the folder is one in which somebody keeps programs beside notes and other work.
+  return (await Promise.all(holding.map(folder => isFolder(join(folder, 'lib'))))).includes(true);
+}
+
+/** Without those that the system refuses to go to, as nothing starts from there. */
+async function findRealPaths(paths: string[]): Promise<string[]> {
+  const places = await Promise.all(paths.map(path => findRealPath(path).catch(() => null)));
+  return places.filter(place => place !== null);
+}
+
+/** Each may be a folder, too, unless only the very same path `matches`. */
+async function isOneOf(paths: string[], target: string, matches = isWithin): Promise<boolean> {
   const file = await stat(target).catch(() => null);
-  const matches = await Promise.all(
+  const found = await Promise.all(
     paths.map(async path => {
       const place = await findRealPath(path).catch(() => null);
       // The system refuses to go there, so nothing reads it.
       if (place === null) return false;
-      if (isWithin(place, target)) return true;
+      if (matches(place, target)) return true;
       if (!file || file.nlink < 2) return false;
       const other = await stat(path).catch(() => null);
       return other?.ino === file.ino && other.dev === file.dev;
     }),
   );
-  return matches.includes(true);
+  return found.includes(true);
 }
 
 /** For real paths. */
 function isWithin(folder: string, path: string) {
   return contains(comparable(folder), comparable(path));
+}
+
+function isSamePath(one: string, other: string) {
+  return comparable(one) === comparable(other);
 }
 
 /** Some file systems take different spellings for one name; a name that is refused for nothing does little harm. */

@@ -34,6 +34,8 @@ export interface LaunchOptions {
   program?: string;
   /** The command of an installed application, in place of the built one. */
   installed?: string;
+  /** Where it is started, in place of the home folder. */
+  startFolder?: string;
 }
 
 /** Starts the built application and resolves once its page has loaded.

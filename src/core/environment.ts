@@ -8,7 +8,7 @@ import { withTimeout } from './withTimeout.ts';
 /** The window waits for it, also when the network of a drive has gone. */
 const LONGEST_LOOK_MS = 2000;
 
-/** By variable: the folders that the user has set, and what the application has kept of them for itself. */
+/** By variable: what the user has set, and what the application has kept of that for itself. */
 const lists = new Map<string, { users: string; ours: string | undefined }>();
 const openProjects = new Map<string, Promise<Place>>();
 let leaving: Promise<void> | undefined;
@@ -51,10 +51,11 @@ async function shortenLists(before: Promise<void> | undefined) {
   const projects = await Promise.all(openProjects.values());
   const env = usersEnvironment();
   // The others name libraries, modules and the like.
-  const names = Object.keys(env).filter(name => /path$|^(ld|dyld)_/i.test(name));
+  const names = Object.keys(env).filter(name => name === 'NODE_OPTIONS' || /path$|^(ld|dyld)_/i.test(name));
   const shorten = async (name: string) => {
     const users = env[name]!;
-    const ours = await withoutProjects(name, users, projects);
+    // What Node.js is to load is often named as it is seen from a project, and would end our own threads and helpers.
+    const ours = name === 'NODE_OPTIONS' ? undefined : await withoutProjects(name, users, projects);
     lists.set(name, { users, ours });
     if (ours === undefined) delete process.env[name];
     else process.env[name] = ours;

@@ -3,6 +3,7 @@ import { createPlatform } from '../platform/index.ts';
 import {
   adoptShellEnvironment,
   isStartedInTerminal,
+  leaveStartFolder,
   leaveStartersVariables,
   leaveUnusableTemporaryFolders,
 } from './shellEnvironment.ts';
@@ -18,6 +19,7 @@ const { app } = platform;
 app.setName('Orvanteel');
 const dataFolder = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR;
 if (dataFolder) app.userDataDir = dataFolder;
+await leaveStartFolder();
 // First, as the lock may lie there.
 leaveUnusableTemporaryFolders();
 let shellProblem: string | undefined;

@@ -5,7 +5,8 @@ import { delimiter, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import { adoptShellEnvironment, leaveStartersVariables } from './shellEnvironment.ts';
+import { folderForTest } from '../../testing/folderForTest.ts';
+import { adoptShellEnvironment, leaveStartersVariables, leaveStartFolder } from './shellEnvironment.ts';
 
 /** Sets a login shell that runs these lines before it does what it is told. */
 async function useShell(startUpLines: string, name = 'shell') {
@@ -25,6 +26,36 @@ async function useShell(startUpLines: string, name = 'shell') {
   process.env.SHELL = shell;
   return { folder, scriptMode: { executable: join(folder, 'node'), env: { SCRIPT_MODE: '1' } } };
 }
+
+test.skipIf(process.platform === 'win32')(
+  'goes home, or to / without one; what was named from the first folder is still found',
+  async () => {
+    const before = process.cwd();
+    onTestFinished(() => {
+      process.chdir(before);
+      vi.unstubAllEnvs();
+    });
+    const start = await folderForTest({ 'home/notes.txt': '' });
+    process.chdir(start);
+    const kept = { PATH: `bin${delimiter}${process.env.PATH}`, EDITOR: 'nano', XDG_CACHE_HOME: '/cache' };
+    const named = { HOME: 'home', XDG_CONFIG_HOME: './settings', ORVANTEEL_CHROMIUM: '../browser' };
+    const variables = { ...kept, ...named, PWD: start, OLDPWD: start };
+    for (const [name, value] of Object.entries(variables)) vi.stubEnv(name, value);
+    await leaveStartFolder();
+    expect(process.cwd()).toBe(join(start, 'home'));
+    expect(process.env).toMatchObject({
+      ...kept,
+      HOME: join(start, 'home'),
+      XDG_CONFIG_HOME: join(start, 'settings'),
+      ORVANTEEL_CHROMIUM: join(start, '../browser'),
+    });
+    expect([process.env.PWD, process.env.OLDPWD]).toEqual([undefined, undefined]);
+
+    vi.stubEnv('HOME', join(start, 'missing'));
+    await leaveStartFolder();
+    expect(process.cwd()).toBe('/');
+  },
+);
 
 test('leaves what npm adds for its scripts', async () => {
   const environment = { ...process.env };

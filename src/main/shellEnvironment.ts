@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { accessSync, constants } from 'node:fs';
-import { userInfo } from 'node:os';
-import { basename, delimiter } from 'node:path';
+import { homedir, userInfo } from 'node:os';
+import { basename, delimiter, isAbsolute, resolve } from 'node:path';
 import { programEnd } from '../core/programEnd.ts';
 import { isObject } from '../protocol/values.ts';
 import type { App } from '../platform/platform.ts';
@@ -13,6 +13,31 @@ const ANSWER_MS = 5000;
 const MAX_OUTPUT_BYTES = 4 * 1024 * 1024;
 /** They belong to the shell that was asked, not to its user. */
 const IGNORED_KEYS = ['SHLVL', 'PWD', 'OLDPWD', '_'];
+/** Each names one file or folder to the application, its browser or Node.js. Lists such as PATH stay as they are: their
+ *  relative parts mean wherever a program is started. */
+const PLACES =
+  /^(HOME|TMPDIR|TMP|TEMP|XDG_\w+_(HOME|DIR)|XAUTHORITY|SSL_CERT_(FILE|DIR)|NODE_EXTRA_CA_CERTS|OVSEARCH_PATH|ORVANTEEL_(CHROMIUM|PLUGIN_REPO|DESKTOP_USER_DATA_DIR))$/;
+
+/**
+ * Goes to the user's home folder, where a start from the menu is, too. Whoever starts the application in a project hasn't
+ * opened that yet, and programs such as npx take settings and other programs from the folders around them.
+ */
+export async function leaveStartFolder(): Promise<void> {
+  const { env } = process;
+  for (const [name, place] of Object.entries(env)) {
+    if (!place || isAbsolute(place) || !PLACES.test(name)) continue;
+    env[name] = resolve(place);
+    // Node.js reads them when they are first needed, by the name that it was started with.
+    if (name === 'NODE_EXTRA_CA_CERTS') (await import('node:tls')).createSecureContext();
+  }
+  delete env.PWD;
+  delete env.OLDPWD;
+  try {
+    process.chdir(homedir());
+  } catch {
+    process.chdir('/');
+  }
+}
 
 /** Removes what npm has put into the environment for its scripts, and what our own start script had to set aside. */
 export function leaveStartersVariables(): void {

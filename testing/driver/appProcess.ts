@@ -51,11 +51,15 @@ export class AppProcess {
   constructor(
     env: NodeJS.ProcessEnv,
     home: string,
-    { program = BUILT_APPLICATION, installed }: { program?: string; installed?: string },
+    {
+      program = BUILT_APPLICATION,
+      installed,
+      startFolder = home,
+    }: { program?: string; installed?: string; startFolder?: string },
   ) {
     this.home = home;
     const child = spawn(installed ?? process.execPath, installed ? [] : [program], {
-      cwd: home,
+      cwd: startFolder,
       env: { ...env, ORVANTEEL_DRIVER_RUN: this.#mark },
       stdio: ['ignore', 'pipe', 'pipe', installed ? 'ignore' : 'ipc'],
       // Ctrl+C in the terminal is for the tests; they close the application.

@@ -11,7 +11,7 @@ const FALLBACK_WITHOUT_INDEX = 11;
 const PATH_COMMAND_LIMIT_MS = 10_000;
 const MAX_CHANGED_PATHS_BYTES = 20 * 1024 * 1024;
 const MAX_ERROR_CHARS = 4096;
-/** Folders above the one we started in, where a developer's own build may lie. */
+/** Folders above each of those in which a developer's own build may lie. */
 const MAX_PARENTS = 7;
 
 const isDebugging = process.env.ORVANTEEL_OVSEARCH_DEBUG === '1';

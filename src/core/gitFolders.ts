@@ -14,17 +14,22 @@ export async function gitFoldersAround(folder: string, innermost?: string): Prom
 }
 
 async function gitFolderIn(folder: string): Promise<string | undefined> {
-  const git = join(folder, '.git');
-  const isThere = await stat(git).catch(() => null);
+  const isThere = await stat(join(folder, '.git')).catch(() => null);
   if (!isThere) return undefined;
-  // A worktree has a file there that leads to what the repository keeps for it.
-  const [, path = git] = /^gitdir: (.+?)[\r\n]*$/s.exec(await textOf(git)) ?? [];
-  const shared = join(resolve(folder, path), 'commondir');
+  const shared = join(await gitFolderOf(folder), 'commondir');
   return findRealPath(resolve(dirname(shared), (await textOf(shared)).replace(/\r?\n$/, '')));
 }
 
+/** What git keeps for the files of a folder that has a ".git". */
+export async function gitFolderOf(folder: string): Promise<string> {
+  const git = join(folder, '.git');
+  // A worktree or a submodule has a file there that leads to what the repository around it keeps for it.
+  const [, path = git] = /^gitdir: (.+?)[\r\n]*$/s.exec(await textOf(git)) ?? [];
+  return resolve(folder, path);
+}
+
 /** Empty for anything but a file: what came with a project may lead to something endless. */
-async function textOf(path: string): Promise<string> {
+export async function textOf(path: string): Promise<string> {
   const isFile = (await stat(path).catch(() => null))?.isFile();
   return isFile ? readFile(path, 'utf8') : '';
 }

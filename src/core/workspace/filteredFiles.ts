@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { lstat, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { basename, join, sep } from 'node:path';
@@ -11,10 +12,12 @@ const TRIALS_AT_ONCE = 8;
 /** For large files and for secret ones: these give back every byte that they were given. */
 const LOSSLESS = /^(git-lfs|"git-crypt"|git-crypt) /;
 
+/** Runs a command in a repository. */
+type RepositoryGit = (args: string[], input?: Buffer) => Promise<GitRunResult>;
+
 /** The names of their filters, for those of the paths that have one. */
-async function filtersOf(root: string, gitPaths: string[]): Promise<Map<string, string>> {
-  const input = listOfPaths(gitPaths);
-  const attributes = await runGit(root, ['check-attr', '-z', '--stdin', 'filter'], 'look', { input });
+async function filtersOf(git: RepositoryGit, gitPaths: string[]): Promise<Map<string, string>> {
+  const attributes = await git(['check-attr', '-z', '--stdin', 'filter'], listOfPaths(gitPaths));
   throwIfFailed(attributes, FAILURE);
   const found = [...attributes.stdout.matchAll(/([^\0\n]+)\0filter\0([^\0]*)\0/g)]
     .map(([, path, filter]) => [path!, filter!] as const)
@@ -32,12 +35,11 @@ export async function tryFilters(
   versionOf: (path: string) => string,
   signal?: AbortSignal,
 ): Promise<GitRunResult> {
-  const filtered = gitPaths.length > 0 ? [...(await filtersOf(root, gitPaths)).keys()] : [];
+  const look: RepositoryGit = (args, input) => runGit(root, args, 'look', { input });
+  const filtered = gitPaths.length > 0 ? [...(await filtersOf(look, gitPaths)).keys()] : [];
   if (filtered.length === 0) return { stdout: '', stderr: '', code: 0, missing: false };
   const lines = (texts: string[]) => Buffer.from(texts.map(text => `${text}\n`).join(''));
-  const found = await runGit(root, ['cat-file', '--batch-check=%(objectname)'], 'look', {
-    input: lines(filtered.map(versionOf)),
-  });
+  const found = await look(['cat-file', '--batch-check=%(objectname)'], lines(filtered.map(versionOf)));
   const ids = found.stdout.split('\n');
   // What these write is of no interest. Each has its files sent one by one, where they are on another computer.
   const args = ['cat-file', '--batch', '--filters'];
@@ -66,11 +68,12 @@ export async function tryFiltersOf(
 
 /**
  * A filter can keep parts of a file out of git, such as the outputs of a notebook. Answers the first file that isn't what git
- * would write in its place. `git` runs a command on the files in the folder.
+ * would write in its place. Where filters mustn't run, it has to be what git has stored.
  */
 export async function findKeptOutOfGit(
   folder: string,
-  git: (args: string[], input?: Buffer) => Promise<GitRunResult>,
+  git: RepositoryGit,
+  runsFilters: boolean,
 ): Promise<string | undefined> {
   const settings = await git(['config', '-z', '--get-regexp', '^filter\\..*\\.(clean|process)$']);
   const filters = new Set(
@@ -80,28 +83,36 @@ export async function findKeptOutOfGit(
     }),
   );
   if (filters.size === 0) return undefined;
-  const listing = await git(['ls-files', '-z']);
+  const listing = await git(['ls-files', '--stage', '-z']);
   throwIfFailed(listing, FAILURE);
-  const filterByPath = await filtersOf(folder, listing.stdout.split('\0').filter(Boolean));
-  const withFilter = [...filterByPath].filter(([, filter]) => filters.has(filter)).map(([path]) => path);
-  // Git refuses to write what a sparse checkout leaves out.
-  const areThere = await someAtOnce(withFilter, path =>
-    lstat(join(folder, path)).then(
-      status => status.isFile(),
-      () => false,
-    ),
+  const idByPath = new Map(
+    [...listing.stdout.matchAll(/\d+ (\w+) \d\t([^\0]+)\0/g)].map(([, id, path]) => [path!, id!]),
   );
-  const filtered = withFilter.filter((_, index) => areThere[index]);
-  if (filtered.length === 0) return undefined;
+  const filterByPath = await filtersOf(git, [...idByPath.keys()]);
+  const withFilter = [...filterByPath].filter(([, filter]) => filters.has(filter)).map(([path]) => path);
+  const areOtherwise = await someAtOnce(withFilter, async path => {
+    const file = join(folder, path);
+    // Git refuses to write what a sparse checkout leaves out.
+    const isThere = (await lstat(file).catch(() => null))?.isFile();
+    return isThere && !isStoredAs(idByPath.get(path)!, await readFile(file));
+  });
+  const changed = withFilter.filter((_, index) => areOtherwise[index]);
+  if (changed.length === 0 || !runsFilters) return changed[0];
   const copies = await mkdtemp(join(tmpdir(), 'orvanteel-git-'));
   try {
     const args = ['checkout-index', '-z', '--stdin', `--prefix=${copies}${sep}`];
-    throwIfFailed(await git(args, listOfPaths(filtered)), FAILURE);
-    for (const path of filtered) if (!(await isSame(join(folder, path), join(copies, path)))) return path;
+    throwIfFailed(await git(args, listOfPaths(changed)), FAILURE);
+    for (const path of changed) if (!(await isSame(join(folder, path), join(copies, path)))) return path;
     return undefined;
   } finally {
     await rm(copies, { recursive: true, force: true });
   }
+}
+
+/** Git names what it stores by its content. */
+function isStoredAs(id: string, content: Buffer): boolean {
+  const hash = createHash(id.length === 40 ? 'sha1' : 'sha256');
+  return hash.update(`blob ${content.length}\0`).update(content).digest('hex') === id;
 }
 
 async function isSame(file: string, copy: string): Promise<boolean> {

@@ -77,8 +77,9 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
     expect(await remove(), use).toBe(false);
     sh(`cd ${workspaceRoot}; ${undo}`);
   }
-  // What tools have cloned they can clone again.
-  sh(`cp -r ${home}/clones ${workspaceRoot}/.venv`);
+  // What tools have cloned they can clone again, and submodules can be fetched again.
+  sh(`cp -r ${home}/clones ${workspaceRoot}/.venv; cd ${workspaceRoot}
+    git -c protocol.file.allow=always submodule --quiet add ${home}/source sub/part; git commit -qm part`);
   // Git takes a folder for empty that it may not read, as databases in containers have them.
   makeUnreadableFolder(workspaceRoot, 'data');
   expect(await remove()).toBe(false);

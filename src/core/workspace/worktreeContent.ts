@@ -1,12 +1,13 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync, type Dirent } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
-import { basename, join } from 'node:path';
+import { basename, join, posix, relative } from 'node:path';
+import { gitFolderOf, textOf } from '../gitFolders.ts';
 import { someAtOnce } from '../storage/someAtOnce.ts';
 import { REPOSITORY_FOLDERS } from '../tools/consent/lookingGit.ts';
 import { findKeptOutOfGit } from './filteredFiles.ts';
 import { GENERATED_FOLDERS } from './generatedFolders.ts';
 import { findOperation } from './gitChanges.ts';
+import { parentsOf } from './gitRepository.ts';
 import { runGit } from './runGit.ts';
 
 /** Folders that tools make anew. */
@@ -18,15 +19,26 @@ const SUBMODULE = '160000';
 /**
  * Why a worktree can't be deleted without losing something; undefined when everything in it is committed or made anew by
  * tools. `gitFolder` is what git keeps for the worktree: the files may have been moved away from where git expects them.
+ * Each repository in it is asked the same, with its `place` in the worktree.
  */
-export async function findReasonToKeep(folder: string, gitFolder: string): Promise<string | undefined> {
-  // Filters decide about it as well, so they have to run.
+export async function findReasonToKeep(
+  folder: string,
+  gitFolder: string,
+  place = '',
+): Promise<string | undefined> {
+  // Filters decide about it as well, so they have to run; but not those of a repository that others may have made.
+  const runsFilters = place === '';
   const git = (args: string[], input?: Buffer) =>
-    runGit(folder, [`--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args], 'change', {
-      maxOutput: MAX_LISTING,
-      input,
-    });
+    runGit(
+      folder,
+      [`--git-dir=${gitFolder}`, `--work-tree=${folder}`, ...args],
+      runsFilters ? 'change' : 'look',
+      { maxOutput: MAX_LISTING, input },
+    );
   const run = (...args: string[]) => git(args);
+  const here = place ? `“${place}”` : 'it';
+  const nameOf = (path: string) => `“${posix.join(place, path)}”`;
+  const onlyHere = (path: string) => `${nameOf(path)} in it is not committed.`;
   const [status, index] = await Promise.all([
     // Git would also delete ignored files, but these can be settings, notes or results that exist nowhere else.
     run(
@@ -35,48 +47,55 @@ export async function findReasonToKeep(folder: string, gitFolder: string): Promi
       '-z',
       '--untracked-files=normal',
       '--ignored=matching',
-      '--ignore-submodules=none',
+      // What has changed in them, each is asked itself.
+      '--ignore-submodules=dirty',
     ),
     run('ls-files', '-v', '--stage', '-z'),
   ]);
   if (status.code !== 0 || index.code !== 0)
-    return 'Git could not tell whether everything in it is committed.';
+    return `Git could not tell whether everything in ${here} is committed.`;
 
   // Git takes a folder for empty that it may not read, and only warns of it.
   for (const [, path] of status.stderr.matchAll(/['‘«"] ?([^'’»"\n]+)/g)) {
-    if (await isUnreadable(join(folder, path!))) return `“${path}” in it can’t be read.`;
+    if (await isUnreadable(join(folder, path!))) return `${nameOf(path!)} in it can’t be read.`;
   }
 
   // Git would forget what is still to be done, and changes that it holds back until then.
   const { operation } = findOperation(gitFolder);
-  if (operation) return `“git ${operation.replace('paused ', '')}” is not finished in it.`;
+  if (operation) return `“git ${operation.replace('paused ', '')}” is not finished in ${here}.`;
 
   const isWhollyIgnored = async (path: string) =>
     (await run('check-ignore', '--quiet', '--', `./${path}/${randomUUID()}`)).code === 0;
   for (const record of status.stdout.split('\0').filter(Boolean)) {
     const path = record.slice(3);
     if (!record.startsWith('!! ') || !(await isRemade(folder, path, isWhollyIgnored))) return onlyHere(path);
-    const repository = path.endsWith('/') && (await findRepositoryWithWork(folder, path.slice(0, -1)));
-    if (repository) return `“${repository}” in it is a repository with work that may be nowhere else.`;
+    const reason = path.endsWith('/') && (await askRepositoriesBelow(folder, path.slice(0, -1), place));
+    if (reason) return reason;
   }
-  for (const path of pathsThatStatusLeavesOut(index.stdout)) {
-    if (await holdsAnything(join(folder, path))) return onlyHere(path);
+
+  const files = readListing(index.stdout);
+  for (const { path, isOverlooked } of files) {
+    if (isOverlooked && (await holdsAnything(join(folder, path)))) return onlyHere(path);
   }
-  if (await holdsAnything(join(gitFolder, 'modules'))) return 'it has submodules.';
-  const keptOut = await findKeptOutOfGit(folder, git);
-  return keptOut && `“${keptOut}” in it holds more than Git has of it.`;
+  const reason = await askRepositories(folder, await findRepositoriesAmong(folder, files), place);
+  if (reason) return reason;
+  const module = await findModuleWithWork(join(gitFolder, 'modules'));
+  if (module) return holdsWork(nameOf(relative(join(gitFolder, 'modules'), module)));
+  const keptOut = await findKeptOutOfGit(folder, git, runsFilters);
+  return keptOut && `${nameOf(keptOut)} in it holds more than Git has of it.`;
 }
 
-const onlyHere = (path: string) => `“${path}” in it is not committed.`;
+const holdsWork = (name: string) => `${name} in it is a repository with work that may be nowhere else.`;
 
-/** Whether an ignored path is such a folder or lies in one. One that has files in git can hold others of the user's own. */
+/** Whether tools make an ignored path anew. A folder that has files in git can hold others of the user's own. */
 async function isRemade(
   folder: string,
   path: string,
   isWhollyIgnored: (path: string) => Promise<boolean>,
 ): Promise<boolean> {
   const name = basename(path);
-  if (name === '.DS_Store') return true;
+  // Python's tools leave the second in each project that they install.
+  if (name === '.DS_Store' || name.endsWith('.egg-info')) return true;
   if (REMADE_FOLDERS.has(name)) {
     // Many link the folder of another worktree.
     if (path.endsWith('/') || (await lstat(join(folder, path))).isSymbolicLink()) return true;
@@ -89,51 +108,98 @@ async function isRemade(
   return false;
 }
 
-/** Many tools clone what they need, and can do so again. What somebody has done in such a clone they can't. */
-async function findRepositoryWithWork(folder: string, path: string): Promise<string | undefined> {
+/** Submodules, and what somebody has begun among files of the repository around it. Git says nothing of the latter. */
+async function findRepositoriesAmong(folder: string, files: ListedFile[]): Promise<string[]> {
+  const submodules = files.filter(({ isSubmodule }) => isSubmodule).map(({ path }) => path);
+  const parents = [...new Set(files.flatMap(({ path }) => parentsOf(path)))];
+  const areThere = await someAtOnce([...submodules, ...parents.map(path => `${path}/.git`)], path =>
+    holdsAnything(join(folder, path)),
+  );
+  return [...submodules, ...parents].filter((_, index) => areThere[index]);
+}
+
+/** Those in a folder that tools have made. What they have cloned they can clone again, but not what somebody has done there. */
+async function askRepositoriesBelow(
+  folder: string,
+  path: string,
+  place: string,
+): Promise<string | undefined> {
   for (let paths = [path]; paths.length > 0;) {
     const listings = await someAtOnce(paths, each => readdir(join(folder, each), { withFileTypes: true }));
-    const isRepository = (entries: Dirent[]) => {
+    const repositories: string[] = [];
+    const others: string[] = [];
+    for (const [index, entries] of listings.entries()) {
       const names = entries.map(({ name }) => name);
-      return (
-        names.some(name => REPOSITORY_FOLDERS.includes(name)) ||
-        ['HEAD', 'objects', 'refs'].every(name => names.includes(name))
-      );
-    };
-    const repositories = paths.filter((_, index) => isRepository(listings[index]!));
-    const haveWork = await someAtOnce(repositories, each => mayHoldWork(join(folder, each)));
-    const found = haveWork.indexOf(true);
-    if (found >= 0) return repositories[found];
-    paths = listings.flatMap((entries, index) =>
-      entries
-        .filter(entry => entry.isDirectory() && entry.name !== '.git')
-        .map(({ name }) => `${paths[index]}/${name}`),
-    );
+      const at = paths[index]!;
+      // Git can't tell of those of other programs, and of those without files.
+      const isUnknown =
+        names.some(name => name !== '.git' && REPOSITORY_FOLDERS.includes(name)) ||
+        (!names.includes('.git') && ['HEAD', 'objects', 'refs'].every(name => names.includes(name)));
+      if (isUnknown) return holdsWork(`“${posix.join(place, at)}”`);
+      if (names.includes('.git')) repositories.push(at);
+      else others.push(...entries.flatMap(entry => (entry.isDirectory() ? `${at}/${entry.name}` : [])));
+    }
+    const reason = await askRepositories(folder, repositories, place);
+    if (reason) return reason;
+    paths = others;
   }
   return undefined;
 }
 
-/** Also true where git can't tell, as for the repositories of other programs and those without files. */
-async function mayHoldWork(repository: string): Promise<boolean> {
-  if (REPOSITORY_FOLDERS.some(name => name !== '.git' && existsSync(join(repository, name)))) return true;
-  for (const question of [
-    ['status', '--porcelain', '--untracked-files=normal'],
-    ['for-each-ref', 'refs/stash'],
-    ['rev-list', '--max-count=1', '--branches', '--not', '--remotes'],
-    ['rev-list', '--max-count=1', 'HEAD', '--not', '--remotes', '--tags'],
-  ]) {
-    // Without its name, git would answer for the repository around a damaged one.
-    const { code, stdout } = await runGit(repository, ['--git-dir=.git', ...question]);
-    if (code !== 0 || stdout !== '') return true;
-  }
-  return false;
+async function askRepositories(folder: string, paths: string[], place: string): Promise<string | undefined> {
+  const reasons = await someAtOnce(paths, async path => {
+    const [repository, itsPlace] = [join(folder, path), posix.join(place, path)];
+    const gitFolder = await gitFolderOf(repository);
+    if (await mayHoldOwnCommits(gitFolder)) return holdsWork(`“${itsPlace}”`);
+    return findReasonToKeep(repository, gitFolder, itsPlace);
+  });
+  return reasons.find(Boolean);
 }
 
-/** Files whose changes the user has told git to overlook, and submodules, whose commits may exist nowhere else. */
-function pathsThatStatusLeavesOut(listing: string): string[] {
-  return [...listing.matchAll(/(?:^|\0)(\S) (\d+) [^\t\0]*\t([^\0]+)/g)]
-    .filter(([, tag, mode]) => tag === 'S' || tag !== tag!.toUpperCase() || mode === SUBMODULE)
-    .map(([, , , path]) => path!);
+/** What git keeps for submodules, also for those that aren't checked out now. Their names can be paths. */
+async function findModuleWithWork(folder: string): Promise<string | undefined> {
+  if (!(await holdsAnything(folder))) return undefined;
+  const entries = await readdir(folder, { withFileTypes: true });
+  const isRepository = !entries.every(entry => entry.isDirectory());
+  if (isRepository && (await mayHoldOwnCommits(folder))) return folder;
+  const names = isRepository ? ['modules'] : entries.map(({ name }) => name);
+  return (await someAtOnce(names, name => findModuleWithWork(join(folder, name)))).find(Boolean);
+}
+
+/** Whether a repository has any that were made in it and sent nowhere; also true where git can't tell. */
+async function mayHoldOwnCommits(gitFolder: string): Promise<boolean> {
+  // Other folders need it.
+  if (await holdsAnything(join(gitFolder, 'worktrees'))) return true;
+  const steps = await textOf(join(gitFolder, 'logs', 'HEAD'));
+  // It has to go back to the beginning.
+  if (!/^0+ /.test(steps)) return true;
+  // These only lead to commits that were there before, perhaps by a tag alone.
+  const others = steps.split('\n').filter(step => step && !/> \d+ \S+\t(clone|checkout|reset):/.test(step));
+  const input = Buffer.from(others.map(step => `${step.split(' ')[1]}\n`).join(''));
+  const question = ['--exclude=refs/tags/*', '--glob=refs/*', '--stdin', '--not', '--remotes'];
+  const { code, stdout } = await runGit(
+    gitFolder,
+    // The settings can name a place for its files where these are no more.
+    [`--git-dir=${gitFolder}`, `--work-tree=${gitFolder}`, 'rev-list', '--max-count=1', ...question],
+    'look',
+    { input },
+  );
+  return code !== 0 || stdout !== '';
+}
+
+interface ListedFile {
+  path: string;
+  /** The user has told git not to look at its changes. */
+  isOverlooked: boolean;
+  isSubmodule: boolean;
+}
+
+function readListing(listing: string): ListedFile[] {
+  return [...listing.matchAll(/(?:^|\0)(\S) (\d+) [^\t\0]*\t([^\0]+)/g)].map(([, tag, mode, path]) => ({
+    path: path!,
+    isOverlooked: tag === 'S' || tag !== tag!.toUpperCase(),
+    isSubmodule: mode === SUBMODULE,
+  }));
 }
 
 function isUnreadable(path: string): Promise<boolean> {

@@ -348,8 +348,9 @@ class Repository {
 
   /** As git itself puts them together: which files it includes can depend on all others. */
   async settings(names: string, of: 'repository' | 'user' | 'anybody' = 'repository'): Promise<Setting[]> {
+    // They can name a place for the files where these are no more, and git would fail.
     const read = (...options: string[]) =>
-      this.#outputOf(['config', ...options, '-z', '--get-regexp', names], NOTHING_FOUND);
+      this.#outputOf(['--work-tree=.', 'config', ...options, '-z', '--get-regexp', names], NOTHING_FOUND);
     const output = await read('--show-scope').catch(async (error: { code?: unknown }) => {
       if (error.code !== USAGE_ERROR) throw error;
       // Before 2.26, git can't tell whose they are.

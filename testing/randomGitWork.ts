@@ -50,6 +50,14 @@ const FILES = [
 ];
 /** Left out of git, as folders that tools make. */
 const OWN_REPOSITORIES = ['node_modules/own', 'target/own'];
+/** What the user does there with a file, which then isn't always found among the files. */
+const WAYS_TO_KEEP = [
+  'git add --force . && git commit -qm Mine',
+  'git add --force . && git commit -qm Mine && rm own.txt',
+  'git add --force . && git commit -qm Mine && git tag "$(git rev-parse HEAD)" && git reset -q --hard HEAD^',
+  'git notes add --force -C "$(git hash-object -w own.txt)" && rm own.txt',
+  'echo own.txt >>.git/info/exclude',
+];
 const MOST_WORKTREES = 5;
 
 /**
@@ -259,10 +267,12 @@ class User {
 
   async #makeRepository() {
     const folder = join(this.#pickFolder(), this.#pick(OWN_REPOSITORIES));
+    // Tools clone what they need, and nobody misses that.
+    if (!existsSync(folder) && this.#chance(60))
+      this.#sh(this.#project, `git clone -q ../origin.git ${folder}`);
+    if (existsSync(folder) && this.#chance(40)) return;
     await this.#write(folder, 'own.txt');
-    this.#sh(folder, 'git init -q; git add .; git commit -qm Mine');
-    // Then it is in the history only.
-    if (this.#chance(50)) await rm(join(folder, 'own.txt'), { force: true });
+    this.#sh(folder, `git init -q; ${this.#pick(WAYS_TO_KEEP)}`);
   }
 
   /** Something that still runs writes to the folder of a worktree that is gone. */

@@ -291,6 +291,39 @@ test('what the agent was not shown since it dealt with the file is not deleted',
   });
 });
 
+test('the user is asked about a deletion only once the agent knows the file, and what they save meanwhile stays', async () => {
+  const { root, put, text, read } = await projectForTest();
+  const onConfirm = vi.fn(async () => true);
+  const remove = async (target_file: string) => {
+    const call = { toolId: '1', toolCallId: '1', tool: 'delete_file', args: { target_file } };
+    const options = { sessionId: 'a', onConfirm };
+    return executeToolRequest({ ...call, assistantTextStreamed: true }, root, options);
+  };
+  const refusal = {
+    result: { success: false, error: expect.stringMatching('^f.txt holds text .* Read it') },
+  };
+  await put('a\nb\n');
+  await read({ limit: 1 });
+  expect(await remove(' f.txt ')).toMatchObject(refusal);
+  expect(onConfirm).not.toHaveBeenCalled();
+
+  await read();
+  onConfirm.mockImplementationOnce(async () => {
+    await put("the user's");
+    return true;
+  });
+  expect(await remove('f.txt')).toMatchObject(refusal);
+  expect([await text(), onConfirm.mock.calls.length]).toEqual(["the user's", 1]);
+
+  await read();
+  expect(await remove('f.txt')).toMatchObject({ result: { success: true } });
+  // What else is in the way is told to those who have agreed.
+  for (const target of ['f.txt', '../outside.txt', '']) {
+    expect(await remove(target)).toMatchObject({ result: { success: false } });
+  }
+  expect(onConfirm).toHaveBeenCalledTimes(5);
+});
+
 test('a picture that the agent was shown is deleted, unless it has changed since', async () => {
   const { put, read, remove } = await projectForTest();
   const picture = (width: number) =>

@@ -16,8 +16,8 @@ const NOT_SHOWN =
   'holds text that you have not been shown since it last changed. Read it again, all of it, in parts if it is long, and';
 const KEEP_NEWS =
   'keep what is new in it. Change what read_file cannot show with search_replace or a command.';
-const DELETE_KNOWINGLY =
-  'delete it only if nothing new in it is needed. Delete what read_file cannot show with a command.';
+const unseenDeletion = (name: string) =>
+  `${name} ${NOT_SHOWN} delete it only if nothing new in it is needed. Delete what read_file cannot show with a command.`;
 
 /** Stands for bytes that aren't UTF-8 in what "read_file" answers. */
 const UNREADABLE = '\ufffd';
@@ -56,22 +56,37 @@ export async function writeFileHandler(args: any, workspaceRoot: string, options
   return { success: true, file_path: filePath };
 }
 
+/**
+ * What "delete_file" answers without a question where the user would agree in vain: the agent doesn't know the file.
+ * Whatever else is in the way, deleting tells.
+ */
+export async function refuseUnseenDeletion(args: any, workspaceRoot: string, options: FileEditOptions) {
+  const { target_file: path } = Object(args);
+  const name = trimmedText(path);
+  try {
+    const deletion = await findDeletion(workspaceRoot, name);
+    const isUnseen = deletion && (await watchForUnseen(deletion.place, workspaceRoot, options));
+    return isUnseen?.() ? { success: false, path, error: unseenDeletion(name) } : null;
+  } catch {
+    return null;
+  }
+}
+
 /** The tool "delete_file", once the user has agreed. */
 export async function deleteFileHandler(args: any, workspaceRoot: string, options: FileEditOptions) {
   const { target_file: path } = Object(args);
   // The user was asked for the name without blanks around it.
   const name = trimmedText(path);
   if (!name) return { success: false, error: 'target_file is required' };
-  const refusal = { success: false, error: 'Refusing to delete outside workspace' };
   try {
-    const target = await findToolPath(workspaceRoot, name);
-    if (isOutsideWorkspace(workspaceRoot, target)) return refusal;
-    if (await leavesThroughLinkedFolder(workspaceRoot, target)) return refusal;
-    const place = await refuseProtectedDeletion(target, workspaceRoot);
+    const deletion = await findDeletion(workspaceRoot, name);
+    if (!deletion) return { success: false, error: 'Refusing to delete outside workspace' };
+    const { target, place } = deletion;
     const record = await inFileOrder(target, async () => {
+      // The question may have been open for long.
       const isUnseen = await watchForUnseen(place, workspaceRoot, options);
       const before = await readFileIfExists(target);
-      if (isUnseen()) throw new Error(`${name} ${NOT_SHOWN} ${DELETE_KNOWINGLY}`);
+      if (isUnseen()) throw new Error(unseenDeletion(name));
       // At once, so that nobody saves in between.
       unlinkSync(target);
       await noteChange(options.sessionId, place, null);
@@ -82,6 +97,14 @@ export async function deleteFileHandler(args: any, workspaceRoot: string, option
   } catch (error) {
     return { success: false, path, error: (error as Error).message || 'Failed to delete file' };
   }
+}
+
+/** Null outside the workspace. */
+async function findDeletion(workspaceRoot: string, name: string) {
+  const target = await findToolPath(workspaceRoot, name);
+  if (isOutsideWorkspace(workspaceRoot, target)) return null;
+  if (await leavesThroughLinkedFolder(workspaceRoot, target)) return null;
+  return { target, place: await refuseProtectedDeletion(target, workspaceRoot) };
 }
 
 /** `place` is the file's real path, as it was checked. */

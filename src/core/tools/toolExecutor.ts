@@ -11,7 +11,7 @@ import { findLookingProgram } from './consent/lookingProgram.ts';
 import { validateAskQuestionsArgs } from './askQuestions.ts';
 import { awaitShellTask, runTerminalCommand } from './backgroundShellManager.ts';
 import { createPlanFile } from './createPlanFile.ts';
-import { deleteFileHandler, writeFileHandler } from './fileChanges.ts';
+import { deleteFileHandler, refuseUnseenDeletion, writeFileHandler } from './fileChanges.ts';
 import { globFileSearchHandler } from './globHandler.ts';
 import { grepHandler } from './grepHandler.ts';
 import { listDirHandler } from './listDir.ts';
@@ -25,6 +25,8 @@ const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
     readFileHandler(args, workspaceRoot, sessionId, stopSignal),
   write_file: ({ args, workspaceRoot, options }) => writeFileHandler(args, workspaceRoot, options),
   delete_file: async ({ args, workspaceRoot, options, confirm }) => {
+    const refusal = await refuseUnseenDeletion(args, workspaceRoot, options);
+    if (refusal) return refusal;
     const title = `Delete file ${trimmedText(args?.target_file)}`;
     await confirm(
       { kind: 'delete_file', title, body: 'The model wants to delete a file.' },

@@ -51,6 +51,8 @@ export interface MessageLocalMeta {
   callKey?: string;
   /** On the result of a call that was about a file: where that lies, with no link in the path. */
   filePlace?: string;
+  /** Names the same file on its disk, also once it lies elsewhere. */
+  fileId?: string;
   /** On a message of the user: it was edited, and what had come after it is gone. */
   edited?: true;
   /** The message's tool calls that wait for the user's consent. */

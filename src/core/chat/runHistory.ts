@@ -30,7 +30,7 @@ interface TurnStart {
 }
 
 /** Goes with the result of a tool call. */
-type CallNote = { callKey: string; fileEdit?: FileEditPreview; filePlace?: string };
+type CallNote = { callKey: string; fileEdit?: FileEditPreview; filePlace?: string; fileId?: string };
 
 /**
  * The conversation of one run, kept on disk in step with what the service tells of it. Each write begins

@@ -108,11 +108,10 @@ export class RunTools {
       await history.saveFields({ orvanteelGoogle: true });
     }
     // A disk that doesn't answer may be why it has failed.
-    const filePlace =
+    const file =
       'result' in envelope ? await findFileOfCall(workspaceRoot, request, envelope.result) : undefined;
-    if (fileEdit || filePlace) {
-      const known = { ...(fileEdit && { fileEdit }), ...(filePlace && { filePlace }) };
-      history.callNotes.set(toolCallId || toolId, { callKey, ...known });
+    if (fileEdit || file) {
+      history.callNotes.set(toolCallId || toolId, { callKey, ...(fileEdit && { fileEdit }), ...file });
     }
     const error = 'error' in envelope ? envelope.error : undefined;
     publish({ type: 'tool_result', ...described, result: envelope, error });

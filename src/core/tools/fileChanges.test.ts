@@ -1,5 +1,5 @@
 import { execFile } from 'node:child_process';
-import { link, mkdir, readdir, readFile, stat, symlink, unlink, writeFile } from 'node:fs/promises';
+import { link, mkdir, readdir, readFile, rename, stat, symlink, unlink, writeFile } from 'node:fs/promises';
 import { delimiter, join } from 'node:path';
 import { promisify } from 'node:util';
 import { rgPath } from '@vscode/ripgrep';
@@ -212,15 +212,57 @@ test('after a restart, a file that the agent read through a link is known by its
   await put("the user's", 'read.txt');
   await symlink('read.txt', join(root, 'link'));
   const call = { tool: 'read_file', args: { target_file: 'link' } };
-  const filePlace = await findFileOfCall(root, call, {});
+  const localMeta = await findFileOfCall(root, call, {});
   await unlink(join(root, 'link'));
-  const messages: CanonicalMessage[] = [{ role: 'tool', toolName: call.tool, localMeta: { filePlace } }];
+  const messages: CanonicalMessage[] = [{ role: 'tool', toolName: call.tool, localMeta }];
   const write = writeFileHandler({ file_path: 'read.txt', contents: "the agent's" }, root, {
     sessionId: 'restarted',
     readMessages: async () => messages,
   });
   await expect(write).rejects.toThrow('Read it again');
   expect(await text('read.txt')).toBe("the user's");
+});
+
+test('a renamed file is the same to the agent, also after a restart: what the user has saved in it stays', async () => {
+  const { root, put, read, write, text } = await projectForTest();
+  const call = { tool: 'read_file', args: { target_file: 'f.txt' } };
+  const name = (from: string, to: string) => rename(join(root, from), join(root, to));
+  await put('old');
+  await read();
+  const localMeta = await findFileOfCall(root, call, {});
+  const restarted = {
+    sessionId: 'restarted',
+    readMessages: async () => [{ role: 'tool', localMeta } as const],
+  };
+  await name('f.txt', 'known.txt');
+  // The agent may take it for one that lay there before the summary.
+  const summary = { role: 'system', text: '', meta: { kind: 'conversation_summary' } } as const;
+  const summedUp = { sessionId: 'a', readMessages: async () => [summary] };
+  const mistaken = writeFileHandler({ file_path: 'known.txt', contents: 'x' }, root, summedUp);
+  await expect(mistaken).rejects.toThrow('Read it again');
+  await write({ file_path: 'known.txt', contents: 'a\nb\n' });
+  await name('known.txt', 'part.txt');
+  await read({ target_file: 'part.txt', limit: 1 });
+  await expect(write({ file_path: 'part.txt', contents: 'a' })).rejects.toThrow('Read it again');
+  await name('part.txt', 'known.txt');
+  await put("the user's", 'known.txt');
+  await name('known.txt', 'new.txt');
+  const rewrite = { file_path: 'new.txt', contents: 'x' };
+  await expect(write(rewrite)).rejects.toThrow('Read it again');
+  await expect(writeFileHandler(rewrite, root, restarted)).rejects.toThrow('Read it again');
+  expect(await text('new.txt')).toBe("the user's");
+  await read({ target_file: 'new.txt' });
+  await write(rewrite);
+});
+
+test('a new file is not taken for a deleted one, though the disk gives it the same number', async () => {
+  const { root, put, read, remove } = await projectForTest();
+  await put('old');
+  await read();
+  await unlink(join(root, 'f.txt'));
+  // Nothing of it could be shown.
+  await put('a\0b', 'new.bin');
+  expect(await remove('new.bin')).toMatchObject({ success: true });
 });
 
 test('what the agent was shown in a part of the conversation that was taken back is not known', async () => {

@@ -8,7 +8,7 @@ import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteRealFile, type TextFor } from '../storage/overwriteFile.ts';
 import { refuseProtectedDeletion, refuseProtectedFile } from './consent/protectedFiles.ts';
-import { hasDealtWith, knowsFile, noteChange } from './seenFiles.ts';
+import { findKnownName, knowsFile, noteChange } from './seenFiles.ts';
 import { inFormOf } from './textForm.ts';
 import { findToolPath, isOutsideWorkspace, toWorkspaceRelativePath } from './toolPaths.ts';
 
@@ -128,8 +128,8 @@ async function watchForUnseen(
   workspaceRoot: string,
   { sessionId, readMessages }: FileEditOptions,
 ): Promise<() => boolean> {
-  const mustKnow = await hasDealtWith(sessionId, place, workspaceRoot, (await readMessages?.()) ?? []);
-  return () => mustKnow && !knowsFile(sessionId, place);
+  const name = await findKnownName(sessionId, place, workspaceRoot, (await readMessages?.()) ?? []);
+  return () => name !== undefined && !knowsFile(sessionId, place, name);
 }
 
 function editRecord(

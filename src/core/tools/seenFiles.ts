@@ -1,6 +1,6 @@
 import { lstatSync } from 'node:fs';
-import { readFile } from 'node:fs/promises';
-import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
+import { lstat, readFile } from 'node:fs/promises';
+import { isSummaryMessage, type CanonicalMessage, type MessageLocalMeta } from '../../protocol/messages.ts';
 import { normalizeToolName, type ToolRequest } from '../../protocol/toolCalls.ts';
 import { parseJsonObject, trimmedText } from '../../protocol/values.ts';
 import { fileIdentity, identityOf, type FileIdentity } from '../storage/fileIdentity.ts';
@@ -21,8 +21,8 @@ interface Sight {
   unseen: [start: number, end: number][];
 }
 
-/** By conversation and real path. */
-const sights = new RecentlyUsed<Sight>(KEPT_FILES);
+/** By conversation and real path, and by conversation and the file's id. */
+const sights = new RecentlyUsed<Sight>(2 * KEPT_FILES);
 
 /** The agent deals with the file. What it is shown of one that stays the same adds up. */
 export async function seeFile<Result>(
@@ -30,13 +30,14 @@ export async function seeFile<Result>(
   path: string,
   look: (show: Show) => Promise<Result>,
 ): Promise<Result> {
-  const key = keyOf(sessionId, await findRealPath(path));
+  const place = await findRealPath(path);
+  const id = await findFileId(place);
   // Asked before looking: what is written meanwhile is news to the agent.
   const identity = await fileIdentity(path);
-  const known = sights.get(key);
+  const known = sights.get(keyOf(sessionId, place));
   const sight: Sight =
     known && hasSameContent(known.identity, identity) ? known : { identity, unseen: [[0, identity.size]] };
-  sights.set(key, sight, 1);
+  for (const name of id ? [place, id] : [place]) sights.set(keyOf(sessionId, name), sight, 1);
   return look((start, end) => {
     sight.unseen = sight.unseen
       .flatMap(([from, to]): Sight['unseen'] => [
@@ -59,11 +60,12 @@ export async function noteChange(sessionId: string | undefined, path: string, te
 /**
  * Whether the agent was shown all that the file holds now, or has written it; an empty one holds nothing to be known, nor
  * does a link that is to be deleted. Answers at once, so that whoever is about to write can be sure that nobody saves in between.
+ * `name` is what "findKnownName" has answered.
  */
-export function knowsFile(sessionId: string | undefined, realPath: string): boolean {
+export function knowsFile(sessionId: string | undefined, realPath: string, name = realPath): boolean {
   const present = lstatSync(realPath, { throwIfNoEntry: false });
   if (!present?.isFile() || !present.size) return true;
-  const known = sights.get(keyOf(sessionId, realPath));
+  const known = sights.get(keyOf(sessionId, name));
   return known?.unseen.length === 0 && hasSameContent(known.identity, identityOf(present));
 }
 
@@ -75,8 +77,25 @@ export function forgetFiles(sessionId: string): void {
   }
 }
 
-/** Whether the agent has read or changed the file in this conversation, perhaps before a restart. */
-export async function hasDealtWith(
+/**
+ * By what the agent knows a file that it has read or changed in this conversation, perhaps before a restart: by its real
+ * path, or by its id if it was renamed since. The path comes first. The agent may not have heard of the new name, and take
+ * the file for the one that lay there, so that what it was shown under the old name doesn't count.
+ */
+export async function findKnownName(
+  sessionId: string | undefined,
+  realPath: string,
+  workspaceRoot: string,
+  messages: CanonicalMessage[],
+): Promise<string | undefined> {
+  if (await hasDealtWith(sessionId, realPath, workspaceRoot, messages)) return realPath;
+  const id = await findFileId(realPath);
+  const isRenamed =
+    id && (sights.get(keyOf(sessionId, id)) || messages.some(({ localMeta }) => localMeta?.fileId === id));
+  return isRenamed ? id : undefined;
+}
+
+async function hasDealtWith(
   sessionId: string | undefined,
   realPath: string,
   workspaceRoot: string,
@@ -93,14 +112,15 @@ export async function hasDealtWith(
   return false;
 }
 
-/** Where the file lies that the agent's call was about. Later, its name may lead elsewhere. */
+/** Which file the agent's call was about. Later, its name may lead elsewhere, and the file may have another one. */
 export async function findFileOfCall(
   workspaceRoot: string,
   { tool, args }: Pick<ToolRequest, 'tool' | 'args'>,
   result: unknown,
-): Promise<string | undefined> {
+): Promise<Pick<MessageLocalMeta, 'filePlace' | 'fileId'> | undefined> {
   const name = FILE_TOOLS.includes(tool) && nameOfFile(tool === 'CreatePlan' ? result : args);
-  return name ? findPlace(workspaceRoot, name) : undefined;
+  const filePlace = name ? await findPlace(workspaceRoot, name) : undefined;
+  return filePlace ? { filePlace, fileId: await findFileId(filePlace) } : undefined;
 }
 
 /** Undefined where nothing can lie. */
@@ -134,4 +154,14 @@ function nameOfFile(named: any): string {
 const hasSameContent = (known: FileIdentity, present: FileIdentity) =>
   known.size === present.size && known.mtimeMs === present.mtimeMs && known.ino === present.ino;
 
-const keyOf = (sessionId = '', realPath: string) => `${sessionId}:${realPath}`;
+/**
+ * Names the file on its disk, and stays with it when it is renamed. The number of a deleted file soon belongs to a new one,
+ * which was born later; that of the disk may change whenever the system starts, and is left out.
+ */
+const findFileId = (realPath: string) =>
+  lstat(realPath, { bigint: true }).then(
+    ({ ino, birthtimeNs }) => `${ino}-${birthtimeNs}`,
+    () => undefined,
+  );
+
+const keyOf = (sessionId = '', name: string) => `${sessionId}:${name}`;

@@ -30,10 +30,11 @@ test.each<[string, CanonicalMessage[], boolean, CanonicalMessage[]]>([
   expect(snapshotForSideChat(messages, isRunning)).toEqual(snapshot);
 });
 
-test('a side chat knows where the files lie that the conversation was about', () => {
-  const told = { ...result('c'), localMeta: { callKey: 'k', filePlace: '/a.txt' } };
+test('a side chat knows the files that the conversation was about', () => {
+  const file = { filePlace: '/a.txt', fileId: '1-2' };
+  const told = { ...result('c'), localMeta: { callKey: 'k', ...file } };
   const [, read] = snapshotForSideChat([call('c'), told, assistant('Read')], false);
-  expect(read).toEqual({ ...result('c'), localMeta: { filePlace: '/a.txt' } });
+  expect(read).toEqual({ ...result('c'), localMeta: file });
 });
 
 const openTag = '<side_chat_instructions>\n';

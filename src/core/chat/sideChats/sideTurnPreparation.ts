@@ -49,10 +49,10 @@ export function snapshotForSideChat(
     isRunning = false;
   }
   return messages.slice(0, end).flatMap(message => {
-    const { filePlace } = message.localMeta ?? {};
+    const { filePlace, fileId } = message.localMeta ?? {};
     // The side chat's agent has read of that file, too.
     return sanitizeMessagesForBackend([message]).map(sent =>
-      filePlace ? { ...sent, localMeta: { filePlace } } : sent,
+      filePlace ? { ...sent, localMeta: { filePlace, fileId } } : sent,
     );
   });
 }

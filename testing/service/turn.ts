@@ -22,6 +22,8 @@ export const formatEvent = (name: string, data: unknown) =>
 export class Turn {
   readonly sessionId = randomUUID();
   readonly request: ChatRequest;
+  /** The conversation with the steps of this turn. */
+  readonly history: Message[];
   readonly #left = new AbortController();
   /** The ids of the calls that the model makes. */
   nextCallId = () => `call_${randomUUID()}`;
@@ -47,6 +49,7 @@ export class Turn {
     options: { pace: number; model: { value: string; contextWindowTokens: number } },
   ) {
     this.request = request;
+    this.history = [...request.messages];
     this.#response = response;
     this.#pace = options.pace;
     this.#model = options.model;
@@ -219,6 +222,7 @@ export class Turn {
 
   #append(message: Message) {
     this.#text = '';
+    this.history.push(message);
     this.#charactersRead += sizeOf(message);
     this.event('history_append', { message });
   }

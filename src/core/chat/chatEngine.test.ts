@@ -19,6 +19,7 @@ import {
   type ToolRequest,
   type ToolResultEnvelope,
 } from '../../protocol/toolCalls.ts';
+import { playTurn } from '../../../testing/service/toldReply.ts';
 import type { Turn } from '../../../testing/service/turn.ts';
 import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
 import { ApprovalBroker } from './approvalBroker.ts';
@@ -1196,9 +1197,8 @@ test('steps that a summary has taken out keep their times and keys when the serv
   expect((await chat.stored()).messages.slice(2).map(({ localMeta }) => localMeta)).toEqual(appended);
 });
 
-test('question and reply are stored once, whenever the service adds them to the history, if at all', async () => {
+test('question and reply are stored once, however the service tells them in the history, if at all', async () => {
   const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
-  const summary = { role: 'system' as const, text: 'Sum', meta: { kind: 'conversation_summary' } };
   const reply = 'say Look. | call | say Fine.';
   const told: [events: string, texts: string[]][] = [
     ...[
@@ -1210,13 +1210,30 @@ test('question and reply are stored once, whenever the service adds them to the 
       `${reply} | end Look. Fine. | add Fine.`,
       `${reply} | add Fine. | end Look. Fine.`,
       `ask | ${reply} | end Fine. | add Fine.`,
+      `${reply} | replace Fine. | end Fine.`,
+      `${reply} | replace Fine. | end`,
+      `${reply} | replace | end Fine.`,
+      `${reply} | add Fine. | replace | end`,
+      `${reply} | add Fine. | end Fine. | replace`,
+      `${reply} | end Fine. | replace Fine.`,
     ].map((events): [string, string[]] => [events, ['Look.', '{}', 'Fine.']]),
+    ...[
+      `${reply} | sum up Fine. | end Fine.`,
+      `${reply} | sum up | end Fine.`,
+      `${reply} | add Fine. | sum up | end`,
+      `${reply} | add Fine. | end Fine. | sum up`,
+      `${reply} | end Fine. | sum up | add Fine.`,
+      `${reply} | end Fine. | sum up Fine.`,
+    ].map((events): [string, string[]] => [events, ['Fine.']]),
     // What looks alike here was said twice.
     [
       'say Fine. | call | say All is fine. Fine. | end All is fine. Fine.',
       ['Fine.', '{}', 'All is fine. Fine.'],
     ],
     ['add Fine. | call | say Fine. | end Fine.', ['Fine.', '', '{}', 'Fine.']],
+    ['say Fine. | call | say Fine. | end Fine. | replace', ['Fine.', '{}', 'Fine.']],
+    ['say Fine. | call | say Fine. | add Fine. | replace | end', ['Fine.', '{}', 'Fine.']],
+    ['say Fine. | call | sum up Fine. | say Fine. | end Fine.', ['Fine.', 'Fine.']],
     ['call | end Fine.', ['', '{}', 'Fine.']],
     ['add Fine. | add Fine. | end Fine.', ['Fine.', 'Fine.']],
     ['say Fine. | end Fine. | add Fine. | add Fine.', ['Fine.', 'Fine.']],
@@ -1224,36 +1241,19 @@ test('question and reply are stored once, whenever the service adds them to the 
     ['ask | ask | say Fine. | end Fine.', ['Go', 'Fine.']],
     // The last words stand beside a call.
     ['say Fine. | call | end Fine.', ['Fine.', '{}']],
-    ['say Fine. | end Fine. | sum up | add Fine.', ['Fine.']],
   ];
   const all: string[] = [];
   for (const [events, texts] of told) {
-    chat.service.turn(async turn => {
-      const add = (message: CanonicalMessage) => turn.event('history_append', { message });
-      for (const event of events.split(' | ')) {
-        const [verb, text] = event.split(/ (.*)/);
-        if (verb === 'ask') add({ role: 'user', text: 'Go' });
-        if (verb === 'say') turn.token(text);
-        if (verb === 'call') await turn.tool('read_file', {});
-        if (verb === 'add') add({ role: 'assistant', text, reasoningItems: [{}] });
-        if (verb === 'sum')
-          turn.event('history_replace', { messages: [summary, { role: 'user', text: 'Go' }] });
-        if (verb === 'end')
-          turn.event('complete', {
-            full_response: text ?? '',
-            parsed: null,
-            usage: turn.usage(),
-            model: 'auto',
-          });
-      }
-    });
+    chat.service.turn(turn => playTurn(turn, events));
     const completed = ofType(await chat.send('Go'), 'complete')[0].session.messages;
-    if (events.includes('sum up')) all.splice(0, all.length, summary.text);
+    if (events.includes('sum up')) all.splice(0, all.length, 'Sum');
     all.push('Go', ...texts);
     expect(textsOf(completed), events).toEqual(all);
-    // The service needs what it has added with its reply.
-    if (/add Fine\.( \| end.*)?$/.test(events))
-      expect(completed.at(-1), events).toMatchObject({ reasoningItems: [{}] });
+    const last = completed.at(-1)!;
+    if (last.role === 'assistant') expect(last.localMeta?.at, events).toBeTruthy();
+    // The service needs what it has told with its reply.
+    if (/(add|replace|sum up) Fine\.( \| end[^|]*)?$/.test(events))
+      expect(last, events).toMatchObject({ reasoningItems: [{}] });
   }
   expect(textsOf((await chat.stored()).messages)).toEqual(all);
 });

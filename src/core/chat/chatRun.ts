@@ -10,6 +10,7 @@ import {
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
 import { UNSTARTED_CALL_ERROR, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import { trimmedText } from '../../protocol/values.ts';
 import { BackendClient, type EncodedJson } from '../service/backendClient.ts';
 import { getBackendErrorStatusCode, mayTryAgain, type BackendAuthFailure } from '../service/backendErrors.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
@@ -71,11 +72,22 @@ interface Surroundings {
 class StreamState {
   /** What no message of the history has yet. */
   assistantText = '';
+  /** What the service has told of the reply in the history, behind its last tool call. A summary may have removed it since. */
+  toldReply = '';
   /** The service has lost the stream, but its tool's result is in the history: another stream can go on. */
   shouldAutoContinue = false;
   receivedSummaryHistory = false;
   completion: Completion | undefined;
   lastToolStep: { request: ToolRequest; envelope: ToolResultEnvelope } | undefined;
+
+  /** The service has added this message to the history, or has replaced that with one that ends with it. */
+  onHistoryTold(last: CanonicalMessage | undefined, isAdded: boolean) {
+    const words = last?.role === 'assistant' ? trimmedText(last.text) : '';
+    const isSaid = words !== '' && this.assistantText.trimEnd().endsWith(words);
+    if (isSaid) this.assistantText = '';
+    // What a summary ends with may also be an earlier step, whose tool call it has removed.
+    if (isSaid || isAdded) this.toldReply = last?.toolCalls?.length ? '' : words;
+  }
 }
 
 /** One turn of a conversation, from the checked input to the saved end. */
@@ -455,17 +467,16 @@ export class ChatRun {
       },
       onHistoryAppend: async message => {
         if (message.role === 'assistant' || message.role === 'tool') this.#hasCommittedToolHistory = true;
-        if (message.role === 'assistant') {
-          this.#stream.assistantText = textBehind(this.#stream.assistantText, message.text);
-          // The service has gone on from its step. If it hasn't told of that by now, it won't.
-          if (!message.toolCalls?.length) this.#stream.lastToolStep = undefined;
-        }
+        this.#stream.onHistoryTold(message, true);
+        // The service has gone on from its step. If it hasn't told of that by now, it won't.
+        if (message.role === 'assistant' && !message.toolCalls?.length) this.#stream.lastToolStep = undefined;
         await this.#history.commit(message);
       },
       onHistoryReplace: async messages => {
         const hasSummary = messages.some(isSummaryMessage);
         if (hasSummary) this.#stream.receivedSummaryHistory = true;
         this.#hasCommittedToolHistory = true;
+        this.#stream.onHistoryTold(messages.at(-1), false);
         if (hasSummary) await this.#keepShownSteps();
         await this.#history.replaceCanonicalMessages(messages, hasSummary ? 'summary' : 'backend');
       },
@@ -473,6 +484,7 @@ export class ChatRun {
       onToolRequest: async request => {
         // It belongs to the message of the call.
         this.#stream.assistantText = '';
+        this.#stream.toldReply = '';
         const envelope = await this.#tools.onToolRequest(request);
         this.#stream.lastToolStep = { request, envelope };
         return envelope;
@@ -608,7 +620,8 @@ export class ChatRun {
 
   async #onComplete(fullResponse: unknown, usage: unknown, model: string | undefined) {
     const response = typeof fullResponse === 'string' ? fullResponse.trim() : '';
-    const message = await this.#history.endReply(response, this.#stream.assistantText.trim());
+    const { assistantText, toldReply } = this.#stream;
+    const message = await this.#history.endReply(response, assistantText.trim(), toldReply);
     if (typeof usage === 'object' && usage !== null) {
       const { session } = this.#history;
       const contextUsage = buildDesktopContextUsagePayload(this.#usageInput(usage, model, session));
@@ -791,11 +804,6 @@ async function applyGeneratedSessionTitle(
     console.warn('[Desktop] Failed to apply generated session title:', error);
     return false;
   }
-}
-
-function textBehind(streamed: string, start = ''): string {
-  const text = streamed.trimStart();
-  return text.startsWith(start.trim()) ? text.slice(start.trim().length) : streamed;
 }
 
 /** Takes a failure as a warning, and goes on with nothing. */

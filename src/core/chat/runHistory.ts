@@ -52,13 +52,13 @@ export class RunHistory {
   #isRolledBack = false;
   /** The service has told nothing of the history since it was asked last. */
   #isReplyNew = true;
-  // Services differ in whether and when they add question and reply to the history. Both are stored here in any case.
+  // Services differ in whether, when and how they tell question and reply in the history. Both are stored here in any case.
   /** The last question, as long as the service may begin with it. */
   #question: string | undefined;
-  /** What the service has added behind the last tool result. */
-  #committedReply = '';
-  /** The reply that was stored without the service, as long as that may still add it. */
-  #addedReply = '';
+  /** What the turn has ended with. A history that the service sends after that may lack it. */
+  #reply = '';
+  /** It was stored without the service, which may still add it. */
+  #isReplyUntold = false;
   /** The steps that the last summary has taken out. The service may tell them again. */
   #summarisedSteps: CanonicalMessage[] = [];
 
@@ -85,7 +85,6 @@ export class RunHistory {
   beginReply() {
     this.#isReplyNew = true;
     this.#question = textOf(this.session.messages.findLast(({ role }) => role === 'user'));
-    this.#committedReply = '';
   }
 
   /** What that reply has added so far, and perhaps its question. */
@@ -139,31 +138,34 @@ export class RunHistory {
     this.#question = undefined;
     // The stored one has the pictures.
     if (isQuestion) return;
-    const isReply = message.role === 'assistant' && !message.toolCalls?.length;
-    this.#committedReply = isReply ? text : '';
-    const isAdded = this.#committedReply !== '' && text === this.#addedReply;
-    if (isAdded) this.#addedReply = '';
+    const isUntoldReply = this.#isReplyUntold && message.role === 'assistant' && text === this.#reply;
+    if (isUntoldReply) this.#isReplyUntold = false;
     await this.appendCanonicalMessage(
       message,
-      isAdded ? messages => messages.indexOf(findFinalAssistantMessage(messages, text)!) : undefined,
+      isUntoldReply ? messages => messages.indexOf(findFinalAssistantMessage(messages, text)!) : undefined,
     );
   }
 
   /**
-   * Stores what the turn ends with, unless the service has added it, and answers that message. `response` may also hold
-   * what was said before the turn's tool calls; `streamed` is what no message of the history has yet.
+   * Stores what the turn ends with, unless the history has it, and answers that message. `response` may also hold what was
+   * said before the turn's tool calls; `streamed` is what no message has yet, and `told` what the service has told of the
+   * reply in the history.
    */
-  async endReply(response: string, streamed: string): Promise<CanonicalMessage | null> {
-    const said = streamed || this.#committedReply;
+  async endReply(response: string, streamed: string, told: string): Promise<CanonicalMessage | null> {
+    const said = streamed || told;
     const text = said && (!response || response.endsWith(said)) ? said : response;
     const { messages } = await this.latest();
+    let reply: CanonicalMessage | null = null;
+    if (text && text === told) reply = findReplyAtEnd(messages, text);
     // What was streamed is new, also where it says the same as an earlier step.
-    const mayBeCommitted = !streamed || text === this.#committedReply;
-    const committed = mayBeCommitted ? findFinalAssistantMessage(messages, text) : null;
-    if (committed || !text) return committed;
-    const session = await this.appendCanonicalMessage({ role: 'assistant', text });
-    this.#addedReply = text;
-    return findFinalAssistantMessage(session.messages, text);
+    else if (!streamed) reply = findFinalAssistantMessage(messages, text);
+    if (!reply && text) {
+      const session = await this.appendCanonicalMessage({ role: 'assistant', text });
+      reply = findFinalAssistantMessage(session.messages, text);
+      this.#isReplyUntold = true;
+    }
+    this.#reply = reply?.toolCalls?.length ? '' : textOf(reply);
+    return reply;
   }
 
   /** Adds a message, or puts it in the place of the one that it repeats. */
@@ -237,9 +239,8 @@ export class RunHistory {
     reason: 'backend' | 'summary',
   ): Promise<DesktopSession> {
     this.#question = undefined;
-    // The service may sum up before it adds its reply.
-    const lacksReply = this.#addedReply && !findFinalAssistantMessage(incoming, this.#addedReply);
-    const reply: CanonicalMessage[] = lacksReply ? [{ role: 'assistant', text: this.#addedReply }] : [];
+    const lacksReply = this.#reply && !findReplyAtEnd(incoming, this.#reply);
+    const reply: CanonicalMessage[] = lacksReply ? [{ role: 'assistant', text: this.#reply }] : [];
     // What waits belongs to the latest call with its id.
     const normalized = [...incoming, ...reply]
       .filter(isStoredHistoryMessage)
@@ -251,6 +252,9 @@ export class RunHistory {
       // Loading would leave out the rest, and positions would no longer mean the same to all.
       const earlier = [...this.#summarisedSteps, ...session.messages];
       const messages = sanitizeRunningHistory(withLocalMetaOf(normalized, earlier));
+      // The service may tell its reply here first.
+      const last = messages.pop();
+      if (last) messages.push(stampAssistantMessageTime(last));
       if (reason === 'summary') {
         this.#summarisedSteps = session.messages.filter(step => step.toolCallId || step.toolCalls?.length);
       }
@@ -346,7 +350,13 @@ export function truncateMessagesForEditedUserTurn(
   return messages.slice(0, index);
 }
 
-const textOf = (message: CanonicalMessage | undefined) => message?.text?.trim() ?? '';
+const textOf = (message: CanonicalMessage | null | undefined) => message?.text?.trim() ?? '';
+
+/** An earlier step may have said the same. */
+function findReplyAtEnd(messages: CanonicalMessage[], text: string): CanonicalMessage | null {
+  const last = messages.at(-1);
+  return last?.role === 'assistant' && textOf(last) === text ? last : null;
+}
 
 function normalizeCanonicalHistoryMessage(message: CanonicalMessage): CanonicalMessage {
   const copy = structuredClone(message);

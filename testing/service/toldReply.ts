@@ -1,0 +1,52 @@
+import type { Message } from './contract.ts';
+import type { Turn } from './turn.ts';
+
+const summary: Message = { role: 'system', text: 'Sum', meta: { kind: 'conversation_summary' } };
+
+/**
+ * Plays a turn that is written down as what the service does, such as "say Look. | call | say Fine. | add Fine. | end":
+ * services differ in how they tell their reply.
+ *
+ * - `say`, `call`: streams words; has the client run a tool, and adds that to the history
+ * - `ask`, `add`: adds the question or these words to the history
+ * - `replace`, `sum up`: replaces the history by all up to the last tool, or by a summary and the question; the words behind
+ *   it, if any, are added as the reply
+ * - `end`: completes the turn, and repeats these words
+ */
+export async function playTurn(turn: Turn, events: string) {
+  const question = turn.history.findLast(({ role }) => role === 'user')!;
+  // The service needs its reasoning back with the reply.
+  const saying = (text: string): Message => ({ role: 'assistant', text, reasoningItems: [{}] });
+  const replace = (messages: Message[], text: string) =>
+    turn.event('history_replace', { messages: text ? [...messages, saying(text)] : messages });
+  for (const event of events.split(' | ')) {
+    const [, verb, text = ''] = /^(sum up|\w+) ?(.*)$/.exec(event)!;
+    switch (verb) {
+      case 'say':
+        turn.token(text);
+        break;
+      case 'call':
+        await turn.tool('read_file', { target_file: 'README.md' });
+        break;
+      case 'ask':
+        turn.event('history_append', { message: { role: 'user', text: question.text } });
+        break;
+      case 'add':
+        turn.event('history_append', { message: saying(text) });
+        break;
+      case 'replace':
+        replace(turn.history, text);
+        break;
+      case 'sum up':
+        replace([summary, question], text);
+        break;
+      case 'end': {
+        const figures = { usage: turn.usage(), model: 'auto' };
+        turn.event('complete', { full_response: text, parsed: null, ...figures });
+        break;
+      }
+      default:
+        throw new Error(`"${event}" is nothing that a service does.`);
+    }
+  }
+}

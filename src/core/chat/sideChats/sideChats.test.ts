@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../../testing/chatHost.ts';
 import { createEmptyMcpManager, noAgentTools } from '../../../../testing/chatNeighbours.ts';
+import { playTurn } from '../../../../testing/service/toldReply.ts';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../../protocol/toolCalls.ts';
@@ -441,6 +442,43 @@ test.each([
   const expected = ['Look', ...said.flatMap(text => [text, 'read_file']), 'Done'];
   expect(transcript.map(({ toolName, text }) => toolName ?? text)).toEqual(expected);
   expect(meter?.requestedModel).toBe('auto');
+});
+
+test('a reply stands once in a side chat, behind all its steps, however the service tells it', async () => {
+  const chat = await sideChatsForTest();
+  const told = [
+    'say Fine. | end Fine.',
+    'say Fine. | replace Fine. | end Fine.',
+    'say Fine. | add Fine. | sum up | end Fine.',
+    'say Look. | call | say Fine. | add Fine. | sum up | end Fine.',
+    'say Look. | call | say Fine. | add Fine. | sum up | end',
+    'say Look. | call | say Fine. | sum up Fine. | end Fine.',
+    'say Look. | call | say Fine. | end Fine. | sum up | add Fine.',
+    // The same words as in a step before it.
+    'say Fine. | call | say Fine. | sum up Fine. | end Fine.',
+    'say Fine. | call | call | sum up Fine. | say Fine. | end Fine.',
+  ];
+  const all: string[] = [];
+  for (const events of told) {
+    chat.service.turn(turn => playTurn(turn, events));
+    await chat.send('Look');
+    const steps = events.split(' | ').slice(0, events.split(' | ').lastIndexOf('call') + 1);
+    const said = steps.flatMap((step, index) => {
+      if (step !== 'call') return step.slice('say '.length);
+      return steps[index - 1] === 'call' ? ['', 'read_file'] : 'read_file';
+    });
+    all.push('Look', ...said, 'Fine.');
+    const { messages, transcript } = await chat.load();
+    expect(
+      transcript.map(({ toolName, text }) => toolName ?? text),
+      events,
+    ).toEqual(all);
+    expect(textsOf(messages.slice(-2)), events).toEqual(['Look', 'Fine.']);
+    await chat.send('And?');
+    const [reply, question] = chat.sentMessages().slice(-2);
+    expect([reply.text, question.text], events).toEqual(['Fine.', 'And?']);
+    all.push('And?', (await chat.load()).messages.at(-1)!.text);
+  }
 });
 
 test('deleting stops the reply first and leaves no file', async () => {

@@ -1,11 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isDrawn, type ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../../protocol/conversation.ts';
-import {
-  findCanonicalHistoryMessageIndex,
-  getMessageTime,
-  type CanonicalMessage,
-} from '../../../protocol/messages.ts';
+import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
 import type { SideRunHooks } from '../chatHost.ts';
@@ -60,6 +56,8 @@ export class SideTurn implements SideRunHooks {
   #turnMessages: CanonicalMessage[] = [];
   /** Copies of turn messages, which a summary has put into the history in their place. */
   readonly #copies = new WeakSet<CanonicalMessage>();
+  /** What the turn has ended with. A summary may have kept it out of the messages above. */
+  #lastMessage: CanonicalMessage | undefined;
   /** A summary has swallowed the question: from now on new messages are taken from the events. */
   #detached = false;
   /** The end of the reply that no message of the history has yet. */
@@ -121,6 +119,7 @@ export class SideTurn implements SideRunHooks {
         break;
       case 'assistant_message':
         this.#replaceReply(event.message.text ?? '');
+        if (!event.message.toolCalls?.length) this.#lastMessage = event.message;
         break;
       case 'summary':
         this.view.meter = undefined;
@@ -241,8 +240,8 @@ export class SideTurn implements SideRunHooks {
     this.#detached = start === -1 && known.length > 0;
     if (start === -1) return;
     const turn = messages.slice(start);
-    const isWhole = turn.length >= known.length || turn.every(message => known.includes(message));
-    if (isWhole) this.#turnMessages = turn;
+    const isWhole = turn.length >= known.length && hasAllSteps(turn, known);
+    if (isWhole || turn.every(message => known.includes(message))) this.#turnMessages = turn;
     else this.#addNewMessages(turn);
   }
 
@@ -254,10 +253,7 @@ export class SideTurn implements SideRunHooks {
     for (const message of turn) {
       if (isKnown(message)) continue;
       const original = originals.findIndex(other => isCopyOf(message, other));
-      const repeated = Math.max(
-        findCanonicalHistoryMessageIndex(messages, message),
-        messages.findIndex(other => isToldLate(message, other)),
-      );
+      const repeated = findCanonicalHistoryMessageIndex(messages, message);
       if (original !== -1) {
         originals.splice(original, 1);
         this.#copies.add(message);
@@ -268,6 +264,11 @@ export class SideTurn implements SideRunHooks {
       }
     }
     this.#turnMessages = messages;
+  }
+
+  #shownTurn(): CanonicalMessage[] {
+    const messages = this.#lastMessage ? [...this.#turnMessages, this.#lastMessage] : this.#turnMessages;
+    return messages.filter((message, index) => !isSaidAgain(message, messages[index - 1]));
   }
 
   // ------------------------------------------------------------ the file
@@ -307,7 +308,7 @@ export class SideTurn implements SideRunHooks {
       inherited: [],
       canonical: this.#canonical,
       messages: this.view.messages.filter(({ text, stopped }) => text || stopped),
-      transcript: [...this.#earlier, ...this.#turnMessages],
+      transcript: [...this.#earlier, ...this.#shownTurn()],
       meter: this.view.meter,
     });
   }
@@ -317,10 +318,17 @@ function turnIdOf({ localMeta }: CanonicalMessage) {
   return typeof localMeta?.turnId === 'string' ? localMeta.turnId : undefined;
 }
 
-/** A reply that the service adds to the history once it was stored without it keeps its time. */
-function isToldLate(message: CanonicalMessage, known: CanonicalMessage) {
-  const at = getMessageTime(message);
-  return at !== '' && at === getMessageTime(known) && message.text?.trim() === known.text?.trim();
+/** What a summary has taken out of a turn is missing, however much has been said since. */
+function hasAllSteps(turn: CanonicalMessage[], known: CanonicalMessage[]) {
+  const callIds = new Set(turn.map(({ toolCallId }) => toolCallId));
+  return known.every(({ toolCallId }) => callIds.has(toolCallId));
+}
+
+/** A reply that a summary has removed comes into the history once more. With nothing in between it was said once. */
+function isSaidAgain({ role, text, toolCalls }: CanonicalMessage, previous: CanonicalMessage | undefined) {
+  const words = text?.trim();
+  if (role !== 'assistant' || toolCalls?.length || !words) return false;
+  return previous?.role === 'assistant' && previous.text?.trim() === words;
 }
 
 /** A summary takes the tool calls out of the replies that it keeps. */

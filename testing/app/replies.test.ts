@@ -1,0 +1,88 @@
+import { expect, test } from 'vitest';
+import { appForTest } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
+import { folderForTest } from '../folderForTest.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
+import { playTurn } from '../service/toldReply.ts';
+
+/** Each with other words, so that they can be counted. */
+const WAYS = [
+  'say Fine. | end',
+  'say Fine. | add Fine. | end Fine.',
+  'say Fine. | end Fine. | add Fine.',
+  'say Look. | call | say Fine. | replace Fine. | end Fine.',
+  'say Look. | call | say Fine. | end Look. Fine. | replace Fine.',
+  'say Look. | call | say Fine. | add Fine. | sum up | end Fine.',
+  'say Look. | call | say Fine. | sum up Fine. | end',
+  'say Look. | call | say Fine. | add Fine. | end Fine. | sum up',
+  'call | add Fine. | end Fine.',
+].map((events, index) => events.replaceAll('Look', `Look${index}`).replaceAll('Fine', `Fine${index}`));
+
+test('a reply is shown, stored and sent once, however the service tells it, in side chats too', async () => {
+  const home = await folderForTest();
+  const service = await serviceForTest();
+  const app = await appForTest({ home, backendUrl: service.url });
+  await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
+
+  const asked = WAYS.map((_, index) => [`Ask${index}`, `Fine${index}.`]).flat();
+  /** Those of the words above that it has, in their order. */
+  const wordsIn = (text: string) => text.match(/(Ask|Fine)\d\.?/g) ?? [];
+  const transcript = (of: RunningApp, pane: 'main' | 'side') =>
+    pane === 'main' ? of.within('main').text('log', 'Conversation') : sideTranscript(of);
+  const expectAll = async (of: RunningApp) => {
+    for (const pane of ['main', 'side'] as const)
+      await expect.poll(async () => wordsIn(await transcript(of, pane)), { message: pane }).toEqual(asked);
+  };
+  /** The last two messages before the one that was sent. */
+  const expectSent = (index: number) => {
+    const { messages } = service.requests.findLast(({ path }) => path === '/api/chat/stream')!.body as any;
+    const texts = messages.map(({ text }: { text: string }) => text);
+    expect(
+      texts.filter((text: string) => text === `Fine${index}.`),
+      WAYS[index],
+    ).toHaveLength(1);
+    expect(texts.at(-2), WAYS[index]).toBe(`Fine${index}.`);
+  };
+
+  for (const [index, events] of WAYS.entries()) {
+    service.turn(turn => playTurn(turn, events));
+    await sendMessage(app, `Ask${index}`);
+    await app.within('main').waitFor('button', 'Send message');
+    await expect.poll(() => transcript(app, 'main')).toContain(`Fine${index}.`);
+    if (index > 0) expectSent(index - 1);
+  }
+  for (const [index, events] of WAYS.entries()) {
+    service.turn(turn => playTurn(turn, events));
+    await askBeside(app, `Ask${index}`);
+    if (index > 0) expectSent(index - 1);
+  }
+  await openSideChat(app);
+  await expectAll(app);
+  await app.reload();
+  await expectAll(app);
+  await app.killAll();
+
+  const next = await appForTest({ home, backendUrl: service.url });
+  await expectAll(next);
+  await next.within('main').type('textbox', /^Message/, 'And now?');
+  await next.press('Enter');
+  await service.request('/api/chat/stream', 2 * WAYS.length + 1);
+  expectSent(WAYS.length - 1);
+});
+
+/** Asks in the side chat of the open conversation, and waits for the reply. */
+const askBeside = (app: RunningApp, text: string) =>
+  app.evaluate(question => {
+    const { previewSession } = document.querySelector('main')!.dataset;
+    const desktop = (globalThis as any).orvanteelDesktop;
+    return desktop.sendSideChat(previewSession, 'side-chat', question, 'auto', 'agent');
+  }, text);
+
+async function openSideChat(app: RunningApp) {
+  await app.waitFor('button', /^(Show|Hide) overview/);
+  if ((await app.findAll('button', 'Show overview')).length > 0) await app.click('button', 'Show overview');
+  await app.within('complementary', 'Overview').click('button', /^Ask0/);
+}
+
+const sideTranscript = (app: RunningApp) => app.within('region', 'Side chat').text('log', 'Conversation');

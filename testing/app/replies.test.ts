@@ -1,3 +1,5 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
@@ -70,6 +72,45 @@ test('a reply is shown, stored and sent once, however the service tells it, in s
   await service.request('/api/chat/stream', 2 * WAYS.length + 1);
   expectSent(WAYS.length - 1);
 });
+
+test('the notice of a summary stands before a reply that ended while no page was there', async () => {
+  const home = await folderForTest();
+  const service = await serviceForTest();
+  const app = await appForTest({ home, backendUrl: service.url });
+  await openProject(app, 'harbour');
+  let finish = () => {};
+  service.turn(async turn => {
+    await turn.say('First I look.');
+    await turn.tool('list_dir', { path: '.' });
+    turn.event('summary', { text: 'All so far', loading: false, reason: 'auto', model: 'auto' });
+    await new Promise<void>(resolve => (finish = resolve));
+    turn.reply('There it is.');
+  });
+  await sendMessage(app, 'Look');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Chat context summarized');
+  await app.session.send('Page.navigate', { url: 'about:blank' });
+  await app.waitUntil("location.href === 'about:blank'");
+  finish();
+  await expect.poll(() => storedHistory(app)).toMatch(/There it is[^]*"completed"/);
+  await app.killAll();
+  const next = await appForTest({ home, backendUrl: service.url });
+  await expect
+    .poll(() => next.text('log', 'Conversation'))
+    .toMatch(/First I look\.[^]*Chat context summarized[^]*There it is\./);
+});
+
+/** What is on the disk of the only conversation. */
+async function storedHistory({ home }: RunningApp) {
+  const folder = join(home, '.orvanteel/workspaces');
+  const files = await readdir(folder, { recursive: true });
+  return readFile(
+    join(
+      folder,
+      files.find(file => file.endsWith('history.jsonl'))!,
+    ),
+    'utf8',
+  );
+}
 
 /** Asks in the side chat of the open conversation, and waits for the reply. */
 const askBeside = (app: RunningApp, text: string) =>

@@ -49,6 +49,7 @@ const two = watched('two', '2', 'Second');
 const outlineOfOne = ['ask one', 'reasoning Hm.', 'approved $ make 1', 'llm_message First'];
 const outlineOfTwo = ['ask two', 'reasoning Hm.', 'approved $ make 2', 'llm_message Second'];
 const notice = 'notice Chat context summarized.';
+const shownNotice: TranscriptRow = { id: 'summary:1', type: 'notice', text: 'Chat context summarized.' };
 const oneTold = [question('one'), ...ran('1'), reply('First')];
 const twoTold = [question('two'), ...ran('2'), reply('Second')];
 
@@ -126,6 +127,18 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
       'llm_message Again.',
       'step [Listed src]',
     ],
+  ],
+  [
+    'a notice that was shown stands before the end that nobody saw',
+    [...one, ...two.slice(0, 3), shownNotice, { type: 'llm_message', text: 'Sec', streaming: false }],
+    [summary, question('two'), reply('Second')],
+    [...outlineOfOne, ...outlineOfTwo.slice(0, 3), notice, 'llm_message Second'],
+  ],
+  [
+    'also when the history still has all its steps',
+    [...rowsOf(question('two'), ...ran('2')), shownNotice],
+    [summary, ...twoTold],
+    ['ask two', 'approved $ make 2', notice, 'llm_message Second'],
   ],
   [
     'a message of long ago has no id, but its row may have got one',

@@ -194,15 +194,17 @@ function rowsOfTurn(
     const { shownCount, replyEnd } = compareTurn(known, built);
     const unseenCount = built.length - shownCount;
     if (unseenCount > 0) {
+      const seen = built.slice(0, shownCount);
       // What the history tells behind the first new row is new, also where it says the same as an earlier step.
-      if (!hasSummary || !hasOtherSteps(known, built.slice(0, shownCount))) {
-        return { rows: [...built, ...known.filter(isSummaryNotice)], unseenCount };
+      const unseen = built.slice(shownCount);
+      if (!hasSummary || !hasOtherSteps(known, seen)) {
+        return { rows: [...seen, ...known.filter(isSummaryNotice), ...unseen], unseenCount };
       }
       // The summary was made in the middle of the turn. Its first steps are told by the rows alone.
       const end = Math.max(replyEnd, known.findLastIndex(isStep) + 1);
       const first = withoutPlaces(known.slice(1, end), conversationId);
       const notices = known.slice(end).filter(isSummaryNotice);
-      return { rows: [built[0]!, ...first, ...built.slice(shownCount), ...notices], unseenCount };
+      return { rows: [built[0]!, ...first, ...notices, ...unseen], unseenCount };
     }
   }
   // Editing and forking find the message by the id of its row.

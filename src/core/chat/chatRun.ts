@@ -36,6 +36,7 @@ import {
   isToolTimeoutError,
   isTurnLimitError,
   isRefusedSignInMessage,
+  saysEndOf,
   shouldAppendErrorBoundary,
   shouldRollbackPendingTurn,
 } from './turnOutcome.ts';
@@ -82,11 +83,12 @@ class StreamState {
 
   /** The service has added this message to the history, or has replaced that with one that ends with it. */
   onHistoryTold(last: CanonicalMessage | undefined, isAdded: boolean) {
-    const words = last?.role === 'assistant' ? trimmedText(last.text) : '';
-    const isSaid = words !== '' && this.assistantText.trimEnd().endsWith(words);
+    const isSaid = saysEndOf(this.assistantText, last);
     if (isSaid) this.assistantText = '';
     // What a summary ends with may also be an earlier step, whose tool call it has removed.
-    if (isSaid || isAdded) this.toldReply = last?.toolCalls?.length ? '' : words;
+    if (!isSaid && !isAdded) return;
+    const isReply = last?.role === 'assistant' && !last.toolCalls?.length;
+    this.toldReply = isReply ? trimmedText(last.text) : '';
   }
 }
 

@@ -189,6 +189,20 @@ test.each([
   },
 );
 
+test('what the service has summed up with its words is not said again by a stop', async () => {
+  const chat = await sideChatsForTest();
+  chat.service.turn(async turn => {
+    await playTurn(turn, 'say It seems. | sum up It seems. | say  But');
+    await turn.pause(60_000);
+  });
+  const sent = chat.send('Why?');
+  await chat.until(() => replyOf(chat.updates).endsWith('But'));
+  await chat.sideChats.stop(chat.id, 'side-chat');
+  await sent;
+  await chat.send('Go on');
+  expect(textsOf(chat.sentMessages()).slice(1)).toEqual(['Why?', 'It seems.', ' But', 'Go on']);
+});
+
 test('a stop before the run has begun keeps the question', async () => {
   const chat = await sideChatsForTest();
   const sent = chat.send('Why?');

@@ -6,6 +6,7 @@ import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../pro
 import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { withoutUnseen } from '../runEvents.ts';
+import { saysEndOf } from '../turnOutcome.ts';
 import { SESSION_EXPIRED } from '../../../protocol/conversation.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
@@ -216,9 +217,8 @@ export class SideTurn implements SideRunHooks {
   }
 
   #onHistoryReplace({ messages, reason }: Extract<ChatEvent, { type: 'history_replace' }>) {
-    if (reason !== 'backend') return;
-    this.#unsavedText = '';
-    if (!this.#detached) return;
+    if (reason === 'backend' || saysEndOf(this.#unsavedText, messages.at(-1))) this.#unsavedText = '';
+    if (reason !== 'backend' || !this.#detached) return;
     // The service sends a message again when there is more of it.
     this.#turnMessages = this.#turnMessages.map(
       known => messages[findCanonicalHistoryMessageIndex(messages, known)] ?? known,

@@ -36,7 +36,9 @@ export async function readMcpServerConfigs(path: string): Promise<Record<string,
  */
 export async function pathsOfUsersServers(config: CliConfig): Promise<string[]> {
   const files = new Set([userMcpFile(), getMcpConfigPath(config)]);
-  const servers = (await Promise.all([...files].map(readMcpServerConfigs))).flatMap(Object.values);
+  // Nothing starts from a file with a mistake in it.
+  const configs = await Promise.all([...files].map(file => readMcpServerConfigs(file).catch(() => ({}))));
+  const servers = configs.flatMap(Object.values);
   const paths = servers.map(normalizeServerConfig).map(async server => {
     if (!server || 'url' in server) return [];
     // An option may have its value behind "=".

@@ -515,10 +515,9 @@ test('the agent changes nothing that comes with the programs in the PATH, runs a
   await change('conda/etc/a', join(home, 'conda/lib'));
   await change('weather/src/weather.py', join(home, 'weather'));
   await expect(change('conda/etc/a', home)).rejects.toThrow('Refusing to change');
-  // With a slip in it, nobody knows what will start from elsewhere once that is mended.
+  // A slip in that file keeps nobody's notes from being written.
   await writeFile(join(home, '.orvanteel/mcp.json'), '{');
-  await change('project/notes.md');
-  await expect(change('servers/notes')).rejects.toThrow('Cannot read the MCP servers');
+  await change('notes.md');
 });
 
 test('the agent does not write over the ripgrep that it may start unasked', async () => {

@@ -64,6 +64,28 @@ test('whoever writes in a file goes on there when the terminal closes, whatever 
   }
 });
 
+test('the caret is where it was in a file when the terminal closes, however busy the computer is', async () => {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await sharedApp({ backendUrl });
+  await openProject(app, 'harbour', { 'tides.txt': 'High\nLow' });
+  await app.press('Control+p');
+  await app.waitFor('option', /tides/);
+  await app.press('Enter');
+  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+  await expect.poll(focused).toBe('tides.txt');
+  for (const key of ['Control+End', 's', 'Control+`']) await app.press(key);
+  await expect.poll(focused).toBe('Terminal input');
+  await app.evaluate(() =>
+    addEventListener('focusin', () => {
+      for (const end = performance.now() + 300; performance.now() < end;);
+    }),
+  );
+  await app.press('Control+`');
+  await expect.poll(focused).toBe('tides.txt');
+  await app.press('!');
+  await expect.poll(() => app.text('textbox', 'tides.txt')).toBe('High\nLows!');
+});
+
 test('whoever has gone on in the terminal stays there when the panel in which they wrote is shown again', async () => {
   const { url: backendUrl } = await serviceForTest();
   const app = await sharedApp({ backendUrl });

@@ -188,6 +188,7 @@ export class FileEditor {
       EditorState.phrases.of(SEARCH_LABELS),
       keymap.of([indentWithTab]),
       escapeFirst,
+      caretAfterFocus,
       EDITOR_THEME,
       syntaxHighlighting(EDITOR_HIGHLIGHT_STYLE),
       scrollThumb,
@@ -238,6 +239,10 @@ function letTabLeave(view: EditorView) {
   queueMicrotask(() => view.setTabFocusMode(Infinity));
   return false;
 }
+
+/** The browser puts the caret at the top when the text gets the focus from anybody but the editor, which takes that for the
+ *  user's doing once the page is slow. */
+const caretAfterFocus = EditorView.domEventObservers({ focus: (_event, view) => view.focus() });
 
 /** A new line after a long one is shown from its beginning, and not only from right before the caret. */
 const beginningInView = EditorView.scrollHandler.of((view, { head }) => {

@@ -41,3 +41,24 @@ test('behind an open dialog no shortcut acts', async () => {
   await app.waitForGone('dialog');
   await app.waitFor('button', /^Hide sidebar/);
 });
+
+test('a file keeps the focus from the web page that had it before, and gives it to whoever goes on', async () => {
+  const app = await sharedApp();
+  await openProject(app, 'harbour', { 'alpha.ts': '' });
+  await app.press('Control+p');
+  await app.waitFor('option', 'alpha.ts');
+  await app.press('Enter');
+  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+  await expect.poll(focused).toBe('alpha.ts');
+  // As a page does whose process is late to tell that it had the focus.
+  const take = () =>
+    app.evaluate(() => {
+      (document.activeElement as HTMLElement).blur();
+      dispatchEvent(new FocusEvent('blur'));
+    });
+  await take();
+  expect(await focused()).toBe('alpha.ts');
+  await app.press('x');
+  await take();
+  expect(await focused()).toBeNull();
+});

@@ -30,6 +30,14 @@ addEventListener(
 /** Whether the user has pressed anything since they asked, at this `performance.now()`. */
 export const hasGoneOn = (askedAt: number) => last.at > askedAt;
 
+/** Gives the focus to a file that was asked for then, unless its user has gone on. */
+export function focusAsked(askedAt: number, focus: () => void) {
+  const focusUnlessGoneOn = () => hasGoneOn(askedAt) || focus();
+  focusUnlessGoneOn();
+  // The dialog that it was chosen from has given the focus back to a web page, whose process may report that only now.
+  addEventListener('blur', focusUnlessGoneOn, { once: true });
+}
+
 /** Whether the user is writing in another field than this one, where a shortcut would ask for something else, or has a
  *  menu open, which closes with the focus. */
 export function isBusyOutside(field?: Element): boolean {

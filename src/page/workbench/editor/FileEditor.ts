@@ -21,7 +21,7 @@ import {
 import { EditorView, keymap } from '@codemirror/view';
 import { isolateHistory } from '@codemirror/commands';
 import { basicSetup } from 'codemirror';
-import { hasGoneOn } from '../../kit/lastInput.ts';
+import { focusAsked } from '../../kit/lastInput.ts';
 import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
 import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
 import { changeTextForm, keptTextForm } from './keptTextForm.ts';
@@ -116,7 +116,7 @@ export class FileEditor {
         effects: EditorView.scrollIntoView(from, { y: 'center' }),
       });
     }
-    if (!hasGoneOn(location.askedAt)) this.#view?.focus();
+    focusAsked(location.askedAt, () => this.#view?.focus());
   }
 
   get #currentState() {

@@ -220,6 +220,8 @@ class FakeWindow implements PageWindow {
   onLeaving = (fn: (endsAlone: boolean) => void) => this.#listen('leaving', fn);
   leave = vi.fn(async () => {});
   noteUnsavedFiles = async () => {};
+  hasGoneOn = () => true;
+  isWritingIn = () => false;
   untilWritingPauses = async () => {};
   untilWordEnds = async () => {};
   nextFrame = (draw: () => void) => draw();

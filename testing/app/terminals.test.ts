@@ -25,7 +25,10 @@ async function openTerminal(env?: NodeJS.ProcessEnv) {
 
 /** The rows of the terminal that is in view. */
 const shown = (app: RunningApp) =>
-  app.evaluate(() => document.querySelector<HTMLElement>('.xterm-rows')?.innerText ?? '');
+  app.evaluate(() => {
+    const all = [...document.querySelectorAll<HTMLElement>('.xterm-rows')];
+    return all.find(rows => rows.checkVisibility({ visibilityProperty: true }))?.innerText ?? '';
+  });
 
 /** To the terminal, which has the focus. */
 const write = (app: RunningApp, text: string) => app.session.send('Input.insertText', { text });
@@ -84,6 +87,36 @@ test('the caret is where it was in a file when the terminal closes, however busy
   await expect.poll(focused).toBe('tides.txt');
   await app.press('!');
   await expect.poll(() => app.text('textbox', 'tides.txt')).toBe('High\nLows!');
+});
+
+test('a terminal that closes passes the keyboard on to the next, unless somebody writes elsewhere', async () => {
+  const app = await openTerminal();
+  const terminals = app.within('region', 'Terminals');
+  const count = async (expected: number) =>
+    expect.poll(async () => (await terminals.findAll('tab')).length).toBe(expected);
+  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+  for (const expected of [2, 3, 4]) {
+    await terminals.click('button', 'New terminal');
+    await count(expected);
+  }
+  const closeShown = () =>
+    app.evaluate(() =>
+      document.querySelector<HTMLElement>('.terminal-dock .panel-tab[data-selected] > button')!.click(),
+    );
+  await expect.poll(focused).toBe('Terminal input');
+  await closeShown();
+  await count(3);
+  await expect.poll(focused).toBe('Terminal input');
+  await expect.poll(() => shown(app)).toMatch(/[$#] /);
+  await write(app, 'exit');
+  await app.press('Enter');
+  await count(2);
+  await expect.poll(focused).toBe('Terminal input');
+  await app.click('textbox', /^Message/);
+  await closeShown();
+  await count(1);
+  await app.press('x');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('x');
 });
 
 test('whoever has gone on in the terminal stays there when the panel in which they wrote is shown again', async () => {

@@ -198,6 +198,70 @@ test('the key that closes a tab closes one after the other, but none from the ch
   await app.waitForGone('tab', 'a.txt');
 });
 
+test.each(['tab', 'message'])(
+  'whoever writes in the %s writes on there when tabs close, or in what has come in their place',
+  async place => {
+    const { app, panel } = await openPanel({ 'a.txt': 'Tide' });
+    const site = await startSite((_, response) => response.end('<title>Harbour</title>'));
+    onTestFinished(() => site.stop());
+    await panel.within('region', 'Files').click('treeitem', 'a.txt');
+    await panel.waitFor('tab', 'a.txt');
+    for (const kind of ['Terminal', 'Side chat', 'Browser']) await openFromNewTab(app, kind);
+    await panel.fill('textbox', 'Address', `127.0.0.1:${site.port}`);
+    await app.press('Enter');
+    await panel.waitFor('tab', 'Harbour');
+    const focused = () =>
+      app.evaluate(() => {
+        const { activeElement: element } = document;
+        return element!.closest('main') ? 'message' : (element!.ariaLabel ?? element!.localName);
+      });
+    const expectFocus = (shown: string | RegExp) =>
+      expect.poll(focused).toMatch(place === 'tab' ? shown : 'message');
+    const terminal = (await panel.findAll('tab'))[1]!.name;
+
+    await panel.click('tab', 'a.txt');
+    await expect.poll(focused).toBe('a.txt');
+    if (place === 'message') await app.within('main').click('textbox', /^Message/);
+    await panel.click('tab', 'a.txt', { button: 'right' });
+    await app.waitFor('menu', 'Tab actions');
+    await app.press('Escape');
+    await expectFocus('a.txt');
+    await panel.click('button', 'Close a.txt');
+    await panel.waitForGone('tab', 'a.txt');
+    await expectFocus('Terminal input');
+    await panel.click('tab', terminal, { button: 'middle' });
+    await panel.waitForGone('tab', terminal);
+    await expectFocus(/^Message/);
+    await panel.click('tab', 'Side chat', { button: 'right' });
+    await app.click('menuitem', 'Close');
+    await panel.waitForGone('tab', 'Side chat');
+    await expectFocus('orvanteel-guest');
+    await panel.click('button', 'Close Harbour');
+    await app.waitFor('button', 'Show right panel');
+    await expect.poll(focused).toBe('message');
+  },
+);
+
+test('Delete closes one tab after the other, and nothing in the files that come into view', async () => {
+  const { app, panel } = await openPanel({ 'a.txt': 'Tide', 'b.txt': 'Tide' });
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  await panel.waitFor('tab', 'a.txt');
+  await openFromNewTab(app, 'Changes');
+  await app.press('Control+p');
+  await app.waitFor('option', 'b.txt');
+  await app.press('b');
+  await expect.poll(() => app.findAll('option')).toHaveLength(1);
+  await app.press('Enter');
+  await panel.waitFor('textbox', 'b.txt');
+  await app.evaluate(() => document.querySelector<HTMLElement>('[role=tab][aria-label="b.txt"]')!.focus());
+  for (const left of [['a.txt', 'Changes'], ['a.txt']]) {
+    await app.press('Delete');
+    await expect.poll(async () => (await panel.findAll('tab')).map(({ name }) => name)).toEqual(left);
+    await expect.poll(() => app.evaluate(() => document.activeElement!.role)).toBe('tab');
+  }
+  expect(await panel.text('textbox', 'a.txt')).toBe('Tide');
+});
+
 test('two conversations of a project share its commit message, and it is committed once', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
   execFileSync('git', ['init', '-q'], { cwd: folder });

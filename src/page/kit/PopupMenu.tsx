@@ -10,6 +10,7 @@ import { createPortal } from 'react-dom';
 import { Check } from 'lucide-react';
 import { classNames } from './classNames.ts';
 import { Icon } from './Icon.tsx';
+import { focusedBefore } from './keepFocus.ts';
 import { placeMenu, type Point } from './placement.ts';
 import { useLatest } from './useLatest.ts';
 import { useWindowSize } from './useWindowSize.ts';
@@ -56,13 +57,13 @@ export function PopupMenu({
 
   useLayoutEffect(() => {
     const frame = frameRef.current!;
-    const focusedBefore = document.activeElement;
+    const before = focusedBefore();
     // A search field in the menu may have taken it already.
-    if (!frame.contains(focusedBefore)) frame.focus({ preventScroll: true });
+    if (!frame.contains(document.activeElement)) frame.focus({ preventScroll: true });
     const giveFocusBack = () => {
       const { activeElement } = document;
       const hasMovedOn = activeElement && activeElement !== document.body && !frame.contains(activeElement);
-      if (!hasMovedOn) returnFocus(latestTrigger.current, focusedBefore);
+      if (!hasMovedOn) returnFocus(latestTrigger.current, before);
     };
     return giveFocusBack;
   }, [latestTrigger]);

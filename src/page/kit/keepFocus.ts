@@ -1,3 +1,4 @@
+import type { MouseEvent } from 'react';
 import { TEXT_FIELD } from './lastInput.ts';
 
 /** What can open one of these gets the focus back from it. */
@@ -10,8 +11,10 @@ const PANE = '.sidebar, .center-pane:not(.side-chat), .overview-column, .right-p
 /** A pane that isn't shown. */
 const HIDDEN = '[inert][aria-hidden="true"]';
 
-/** Shows or hides a pane; the mouse on it leaves the focus where it was. */
+/** Shows or hides a pane. */
 export const PANE_BUTTON = '[data-pane-button]';
+/** What calls `leaveFocus`. */
+const LEAVES_FOCUS = `${PANE_BUTTON}, .panel-tab`;
 
 /** What had the focus last in each pane, the latest at the end. */
 const lastInPane = new Map<Element, HTMLElement>();
@@ -23,10 +26,45 @@ export const wasLastIn = (pane: Element) => [...lastInPane.keys()].at(-1) === pa
 export const placeBefore = (pane: Element) =>
   [...lastInPane].findLast(([other]) => other !== pane && !other.closest('[inert]'))?.[1];
 
-/** The web page where the focus is, or was before the mouse went down on a button that spares it. */
-export function focusedWebPage() {
-  const last = [...lastInPane.values()].at(-1);
-  return last?.matches('orvanteel-guest') ? last : undefined;
+/** Where somebody writes, also while a menu or a dialog is open above. */
+const lastPlace = () => [...lastInPane.values()].at(-1);
+
+/** Whether the keyboard is in a web page when this element has it. */
+export const isGuest = (element: Element | null | undefined) => element?.localName === 'orvanteel-guest';
+
+/** Whether somebody writes in what this tab shows. */
+export function isWritingIn(tabId: string): boolean {
+  const place = lastPlace();
+  return place?.isConnected === true && place.closest(`[data-tab-panel="${CSS.escape(tabId)}"]`) !== null;
+}
+
+/** What the page does now follows from its user. The agent shows panes, too, while they read elsewhere. */
+let isAsked = false;
+
+/** Of a press in this page it is known; one in the menu bar or in a web page comes by way of the main process. */
+export function noteUserAsks() {
+  isAsked = true;
+  setTimeout(() => (isAsked = false));
+}
+
+/** The last press of the mouse was on what leaves the focus where it was. */
+let isFocusLeft = false;
+
+/** As `onMouseDown`: whoever presses this writes on where they are. */
+export function leaveFocus(event: MouseEvent<HTMLElement>) {
+  isFocusLeft = true;
+  event.preventDefault();
+  if (!isGuest(lastPlace())) return;
+  // A web page loses the focus to the mouse in any case, and gets it back only from something that has taken it.
+  const { currentTarget } = event;
+  (currentTarget.querySelector<HTMLElement>('[role="tab"]') ?? currentTarget).focus({ preventScroll: true });
+}
+
+/** What gets the focus back from a menu or a dialog that opens now. */
+export function focusedBefore(): Element | null {
+  const { activeElement, body } = document;
+  const isPressed = activeElement === body || activeElement?.closest(LEAVES_FOCUS);
+  return (isFocusLeft && isPressed && lastPlace()) || activeElement;
 }
 
 /** Where an element stands, as long as its parent stays. */
@@ -50,13 +88,11 @@ export function keepFocus() {
   let isLost = false;
   // A click beside everything leaves the focus nowhere, too, and what was clicked needs none.
   let isByMouse = false;
-  /** What the page does now follows from its user. The agent shows panes, too, while they read elsewhere. */
-  let isAsked = false;
   let isTabbing = false;
   const notePress = (event: Event) => {
-    isAsked = true;
+    noteUserAsks();
     isTabbing = event instanceof KeyboardEvent && event.key === 'Tab';
-    setTimeout(() => (isAsked = isTabbing = false));
+    setTimeout(() => (isTabbing = false));
   };
 
   /** In a pane that was hidden while somebody wrote there, who has written nowhere else since. */
@@ -100,6 +136,14 @@ export function keepFocus() {
 
   addEventListener('pointerdown', () => (isByMouse = true), true);
   addEventListener('keydown', () => (isByMouse = false), true);
+  for (const type of ['pointerdown', 'keydown']) addEventListener(type, () => (isFocusLeft = false), true);
+  const giveBack = () => {
+    const place = focusedBefore();
+    if (place instanceof HTMLElement && place !== document.activeElement)
+      place.focus({ preventScroll: true });
+  };
+  // What the press has opened or closed may have taken it by then.
+  for (const type of ['click', 'auxclick']) addEventListener(type, () => setTimeout(giveBack), true);
   // A wider window shows panes again, too.
   for (const type of ['keydown', 'click', 'resize']) addEventListener(type, notePress, true);
   addEventListener('input', () => (hiddenField = null), true);
@@ -124,7 +168,7 @@ export function keepFocus() {
     const place = activeElement === body ? target : activeElement;
     const pane = place instanceof Element && place.closest(PANE);
     if (!pane || !(activeElement instanceof HTMLElement)) return;
-    if (isByMouse && place.closest(PANE_BUTTON)) return;
+    if (isFocusLeft && place.closest(LEAVES_FOCUS)) return;
     lastInPane.delete(pane);
     lastInPane.set(pane, activeElement);
   };

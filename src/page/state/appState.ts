@@ -114,8 +114,6 @@ export interface AppShellState {
   // ------------------------------------------------------------ panels and dialogs
   /** The panel beside the chat can be seen now. */
   rightPaneShown: boolean;
-  /** When the user last wanted to see something in a panel, by `performance.now()`. */
-  panelAskedAt: number;
   rightMaximized: boolean;
   overviewWanted: boolean;
   bottomPanelMounted: boolean;
@@ -173,7 +171,6 @@ export const initialState: AppShellState = {
   composerInsertRequests: [],
   queueSendNowPendingId: '',
   rightPaneShown: false,
-  panelAskedAt: -Infinity,
   rightMaximized: false,
   overviewWanted: false,
   bottomPanelMounted: false,

@@ -40,7 +40,9 @@ export class BrowserTabs {
    * `openerId` it opens beside that tab only, which may belong to a conversation that was just left.
    */
   readonly open = ({ url = '', isIsolated = false, openerId = '' } = {}) => {
-    const tab = { ...browserTab({ url }), isNew: !url, ...(openerId && { openerId }) };
+    const tab = { ...browserTab({ url }), ...(openerId && { openerId }) };
+    // Whoever is in a page goes on in the one that it opens.
+    if (!openerId || this.#app.window.isWritingIn(openerId)) this.#app.workbench.noteAsked();
     this.#app.workbench.change(workbench => {
       if (openerId && !workbench.tabs.some(({ id }) => id === openerId)) return workbench;
       if (url && isIsolated) {
@@ -95,6 +97,8 @@ export class BrowserTabs {
       workbench.fail(error, 'The browser could not be used.', sessionId);
       return;
     }
+    // What the agent shows takes the keyboard from nobody.
+    if (brings) workbench.forgetAsked();
     workbench.change(current => carryOut(command, current));
     const { activeTabId = '' } = currentWorkbench(this.#app.get()) ?? {};
     const isHidden = !this.#app.get().rightPaneShown;
@@ -157,7 +161,6 @@ function carryOut(
         url: BLANK_PAGE,
         guestId: undefined,
         favicon: undefined,
-        isNew: false,
         pageCount: pageCount + 1,
       });
     }

@@ -32,22 +32,17 @@ export class ClosingWithCare {
   }
 
   readonly closeTabs = (ids: string[]) => {
-    this.#app.workbench.noteAsked();
-    this.#closeShown(ids);
-  };
-
-  #closeShown(ids: string[]) {
     const id = workbenchId(this.#app.get());
     this.#begin(file => file.workbenchId === id && ids.includes(file.tabId), {
       isForTabs: true,
       goOn: () => void this.#closeTabs(id, ids),
     });
-  }
+  };
 
   readonly onSideUpdate = async ({ id, child, deleted }: SideChatUpdate) => {
     if (!deleted) return;
     await this.#app.workbench.restored;
-    if (id === this.#app.get().currentConversation?.id) this.#closeShown([child]);
+    if (id === this.#app.get().currentConversation?.id) this.closeTabs([child]);
   };
 
   /** The window, or the whole application, is about to close. */

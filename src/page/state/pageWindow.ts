@@ -1,6 +1,7 @@
 import type { OrvanteelTexts, OrvanteelWindow } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
-import { untilWordEnds, untilWritingPauses } from '../kit/lastInput.ts';
+import { isWritingIn } from '../kit/keepFocus.ts';
+import { hasGoneOn, untilWordEnds, untilWritingPauses } from '../kit/lastInput.ts';
 import { onPageEnd } from '../kit/onPageEnd.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
@@ -20,6 +21,10 @@ export interface PageWindow
   onBlur(fn: () => void): Off;
   /** The user comes back. */
   onFocus(fn: () => void): Off;
+  /** Whether the user has pressed anything since then, by `performance.now()`. */
+  hasGoneOn(askedAt: number): boolean;
+  /** Whether the user writes in what this tab shows. */
+  isWritingIn(tabId: string): boolean;
   /** Resolves once the user isn't writing in the panel beside the chat, or has paused. */
   untilWritingPauses(): Promise<void>;
   /** Resolves once no input method is in the middle of a word, which would be torn from it with its field. */
@@ -49,6 +54,8 @@ export const browserWindow: PageWindow = {
     }),
   onBlur: fn => listen(window, 'blur', fn),
   onFocus: fn => listen(window, 'focus', fn),
+  hasGoneOn,
+  isWritingIn,
   untilWritingPauses: () => untilWritingPauses('.workbench'),
   untilWordEnds,
   onPageHide: onPageEnd,

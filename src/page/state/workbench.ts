@@ -93,6 +93,8 @@ export class Workbench {
   #early: Change[] = [];
   /** The user has shown or hidden the panel of a conversation that was still on its way. */
   #wish: { id: string; visible: boolean } | null = null;
+  /** When the user last wanted to see something in a panel, by `performance.now()`. */
+  #askedAt = -Infinity;
   /** Files that are on their way to their tabs, by tab. */
   readonly #reading = new Map<string, Promise<FileTab>>();
 
@@ -125,8 +127,21 @@ export class Workbench {
     const { workbench = UNRESTORED } = this.#app.recordOf(id);
     if (workbench.isLeft && id === this.#shown.id) this.#early.push(change);
     const changed = change(workbench);
-    if (changed !== workbench) this.#set(id, changed);
+    if (changed !== workbench) this.#set(id, this.#passFocus(workbench, changed));
   };
+
+  /** Who writes in a tab that closes goes on in the one that comes in its place. */
+  #passFocus(before: WorkbenchTabs, changed: WorkbenchTabs): WorkbenchTabs {
+    const { activeTabId: id, lineToShow } = before;
+    const isClosed = !changed.tabs.some(tab => tab.id === id);
+    const isAsked = changed.lineToShow !== undefined && changed.lineToShow !== lineToShow;
+    if (!isClosed || isAsked) return changed;
+    // A file that was asked for may not have got the focus yet.
+    const isAwaited = lineToShow?.tabId === id && !this.#app.window.hasGoneOn(lineToShow.askedAt);
+    if (!isAwaited && !this.#app.window.isWritingIn(id)) return changed;
+    this.noteAsked();
+    return { ...changed, lineToShow: { tabId: changed.activeTabId, askedAt: this.#askedAt } };
+  }
 
   /** Tells in the panel what went wrong in it. */
   fail(error: unknown, fallback: string, id = workbenchId(this.#app.get())) {
@@ -141,7 +156,23 @@ export class Workbench {
   };
 
   /** The user wants to see something in a panel, and may write there once it is in view. */
-  readonly noteAsked = () => this.#app.set({ panelAskedAt: performance.now() });
+  readonly noteAsked = () => void (this.#askedAt = performance.now());
+
+  /** Who writes in a tab that closes wants to go on in what comes in its place. */
+  readonly noteClosing = (ids: string[]) => {
+    if (ids.some(this.#app.window.isWritingIn)) this.noteAsked();
+  };
+
+  /** Nobody has asked for what is shown next. */
+  readonly forgetAsked = () => void (this.#askedAt = -Infinity);
+
+  /** Whether what comes into view in a panel takes the focus: its user has asked for that, or has written in the tab in
+   *  whose place it comes. The answer is meant for one of them alone. */
+  readonly takesFocus = (): boolean => {
+    const isAsked = !this.#app.window.hasGoneOn(this.#askedAt);
+    if (isAsked) this.forgetAsked();
+    return isAsked;
+  };
 
   /** For the user; the agent shows it without taking the keyboard. */
   readonly showPanel = () => {
@@ -354,7 +385,8 @@ export class Workbench {
     openFolder?: () => Promise<Change | null>,
   ) {
     const id = workbenchId(this.#app.get());
-    this.showPanel();
+    // The file itself takes the focus, and not what the panel has shown before.
+    this.setRightPaneVisible(true);
     this.change(workbench => ({ ...workbench, error: undefined }));
     const isOpen = currentWorkbench(this.#app.get())?.tabs.some(tab => tab.id === tabId);
     try {

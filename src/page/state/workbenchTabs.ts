@@ -47,8 +47,6 @@ export interface FileTab extends TabOf<'file'>, Workspace {
 export interface BrowserTab extends TabOf<'browser'> {
   /** Empty until it has been given one. */
   url: string;
-  /** The user has just opened it, to type an address. */
-  isNew?: boolean;
   favicon?: string;
   /** Whose page has opened it. */
   openerId?: string;

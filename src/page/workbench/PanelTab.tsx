@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { ignoreSecondPress } from '../kit/ignoreSecondPress.ts';
+import { leaveFocus } from '../kit/keepFocus.ts';
 import { RevealedName } from '../kit/RevealedName.tsx';
 import './PanelTab.css';
 
@@ -51,8 +52,7 @@ export function PanelTab({
     <div
       className="panel-tab"
       data-selected={selected || undefined}
-      // The browser would begin to scroll.
-      onMouseDown={event => event.button === 1 && event.preventDefault()}
+      onMouseDown={event => event.button !== 0 && leaveFocus(event)}
       onAuxClick={({ button, detail }) => button === 1 && detail < 2 && onClose()}
       onContextMenu={onContextMenu}
     >
@@ -80,8 +80,7 @@ export function PanelTab({
         name={`Close ${label}`}
         tooltip={closeTooltip}
         tabIndex={tabIndex}
-        // Whoever closes another one goes on writing where they are.
-        onMouseDown={event => event.preventDefault()}
+        onMouseDown={leaveFocus}
         onClickCapture={ignoreSecondPress}
         onClick={onClose}
       >

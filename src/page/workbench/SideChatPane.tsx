@@ -29,7 +29,7 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
     [allApprovals, runId],
   );
   const slashCatalog = useApp(state => state.slashCatalog);
-  const [askedAt] = useState(() => app.get().panelAskedAt);
+  const [takesFocus] = useState(app.workbench.takesFocus);
   const [onWorkspaceEdit] = useState(() => () => void app.files.reload({ skipsImages: true }));
   const [onSignedOut] = useState(() => () => app.signOut());
   const root = useApp(workspaceRoot);
@@ -40,7 +40,7 @@ export function SideChatPane({ sessionId, child }: { sessionId: string; child: s
         <MemoSideChatView
           sessionId={sessionId}
           child={child}
-          askedAt={askedAt}
+          takesFocus={takesFocus}
           initialMode={useApp(activeMode)}
           initialModel={useApp(activeModel)}
           approvalRows={useApp(state => state.conversations.get(runId)?.liveRows ?? NO_ROWS)}

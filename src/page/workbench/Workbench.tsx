@@ -142,7 +142,12 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
             {active ? (
               active.kind !== 'browser' &&
               active.kind !== 'terminal' && (
-                <div className="workbench-passing-surface" role="tabpanel" aria-label={active.title}>
+                <div
+                  className="workbench-passing-surface"
+                  role="tabpanel"
+                  aria-label={active.title}
+                  data-tab-panel={active.id}
+                >
                   <PassingSurface
                     tab={active}
                     workbench={workbench}
@@ -260,6 +265,7 @@ function LastingSurface({
       className="workbench-surface"
       role="tabpanel"
       aria-label={tab.title}
+      data-tab-panel={tab.id}
       data-kind={tab.kind}
       data-active={isShown || undefined}
     >

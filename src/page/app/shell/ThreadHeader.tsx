@@ -71,10 +71,11 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
   );
 }
 
-/** The pane covers the button that opened it, or has one of its own instead: the focus moves there. */
+/** The pane covers the button that opened it, or has one of its own instead: the focus moves there, unless what the pane
+ *  shows has taken it. */
 export function goInto(pane: string, open: () => void) {
   flushSync(open);
-  focusInto(pane);
+  if (!document.querySelector(pane)?.contains(document.activeElement)) focusInto(pane);
 }
 
 export function focusInto(pane: string) {

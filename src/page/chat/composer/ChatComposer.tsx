@@ -4,7 +4,7 @@ import type { ChatMode, ContextUsage } from '../../../protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
-import { hasGoneOn, hasLost } from '../../kit/lastInput.ts';
+import { hasLost } from '../../kit/lastInput.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
@@ -44,8 +44,8 @@ export interface ChatComposerProps extends Partial<MessageQueueStripProps> {
   /** Why a picture isn't in the message that the user has left. */
   onLateError?(error: string, sessionId: string): void;
   onStop?(): void;
-  /** When the user asked for it, by `performance.now()`. Without it, they are taken here to write. */
-  askedAt?: number;
+  /** Its user is taken here to write, unless this is false. */
+  takesFocus?: boolean;
   /** A response is running. */
   loading?: boolean;
   /** It has been stopped, but hasn't ended yet. */
@@ -202,7 +202,7 @@ export function ChatComposer(props: ChatComposerProps) {
     pending.reset();
     fill(
       { text: props.draftText ?? '', mentions: tabs, references: props.draftReferences },
-      { takesFocus: props.askedAt === undefined || !hasGoneOn(props.askedAt) },
+      { takesFocus: props.takesFocus ?? true },
     );
     // From here on the editor is ahead of its host.
     // eslint-disable-next-line react-hooks/exhaustive-deps

@@ -37,8 +37,8 @@ interface SideChatViewProps {
   sessionId: string;
   /** The side chat's own id. */
   child: string;
-  /** When the user last asked to see something in its panel, by `performance.now()`. */
-  askedAt: number;
+  /** Its user begins to write as soon as it is there. */
+  takesFocus: boolean;
   /** What it starts with. */
   initialMode: ChatMode;
   initialModel: ModelValue;
@@ -143,7 +143,7 @@ function OpenSideChat(props: SideChatViewProps) {
             return isSent;
           },
           onStop: sideChat.stop,
-          askedAt: props.askedAt,
+          takesFocus: props.takesFocus,
           loading: running,
           stopping: state.stopping,
           queueEnabled: false,

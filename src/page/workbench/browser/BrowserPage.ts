@@ -198,6 +198,14 @@ export class BrowserPage extends Store<BrowserPageState> {
     }
   }
 
+  /** False while there is nothing to read, but an address to enter. */
+  focus(): boolean {
+    const { hasPage, loadError } = this.get();
+    const isThere = hasPage && !loadError;
+    if (isThere) this.#guest?.focus();
+    return isThere;
+  }
+
   // ------------------------------------------------------------ going somewhere
 
   /** A page that went on meanwhile shows where it is; the click that made it go may be what left the address bar. */

@@ -29,7 +29,6 @@ import { focusAll } from './focusAll.ts';
 import { InspectionCard } from './InspectionCard.tsx';
 import { FIRST_RESPONSIVE, ResponsiveControls } from './ResponsiveControls.tsx';
 import { useBrowserAutomation } from './useBrowserAutomation.ts';
-import { usePageFocus } from './usePageFocus.ts';
 import { scaleToFit } from './viewport.ts';
 import './BrowserPanel.css';
 
@@ -57,8 +56,8 @@ interface BrowserPanelProps {
   active?: boolean;
   initialTitle?: string;
   initialUrl?: string;
-  /** An address can be typed as soon as it is there. */
-  takesFocus?: boolean;
+  /** Asked whenever it comes into view. */
+  takesFocus?: () => boolean;
   /** By another page. */
   isOpened?: boolean;
   /** Shares no cookies and no storage with other tabs, and keeps none. */
@@ -100,12 +99,9 @@ export function BrowserPanel(props: BrowserPanelProps) {
   }, [page]);
 
   const { takesFocus } = props;
-  useEffect(() => {
-    if (!takesFocus) return;
-    // The menu that it was chosen from gives the focus back first.
-    const frame = requestAnimationFrame(() => focusAll(addressRef.current));
-    return () => cancelAnimationFrame(frame);
-  }, [takesFocus]);
+  useLayoutEffect(() => {
+    if (active && takesFocus?.() && !page.focus()) focusAll(addressRef.current);
+  }, [page, active, takesFocus]);
   useEffect(() => {
     // A page that is put away would leave the screen black.
     if (!active && panelRef.current!.contains(document.fullscreenElement)) void document.exitFullscreen();
@@ -116,7 +112,6 @@ export function BrowserPanel(props: BrowserPanelProps) {
     if (hasFailed && panelRef.current!.querySelector('orvanteel-guest:focus-within'))
       focusAll(addressRef.current);
   }, [hasFailed]);
-  usePageFocus(panelRef, { active, isPopUp: props.isOpened === true });
   useReports(page, props);
   useBrowserKeys({ page, active, panelRef, addressRef, openSearch });
   useEffect(() => {

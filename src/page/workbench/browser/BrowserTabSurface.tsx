@@ -34,7 +34,7 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         active={active}
         initialTitle={tab.title}
         initialUrl={tab.url}
-        takesFocus={tab.isNew}
+        takesFocus={app.workbench.takesFocus}
         isOpened={tab.openerId !== undefined}
         isolatedSession={isolatedSession}
         emulatedViewport={tab.viewport}

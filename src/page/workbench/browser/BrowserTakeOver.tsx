@@ -2,8 +2,8 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import { Hand } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { isGuest } from '../../kit/keepFocus.ts';
 import { takeOverTooltip, useBrowserAutomation, type BrowserAutomation } from './useBrowserAutomation.ts';
-import { isGuest } from './usePageFocus.ts';
 import './BrowserTakeOver.css';
 
 /** Beside the tabs, whichever of them is shown, while the agent uses the browser or the user has stopped it. */

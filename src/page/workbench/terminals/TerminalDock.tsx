@@ -1,4 +1,4 @@
-import { useEffect, useReducer, useRef } from 'react';
+import { useCallback, useEffect, useReducer, useRef } from 'react';
 import { ChevronDown, Plus, SquareTerminal } from 'lucide-react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
@@ -87,6 +87,7 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
             className={classNames('terminal-dock-surface', terminal.id === activeId && 'active')}
             role="tabpanel"
             aria-label={terminalDockTabTitle(terminal, workspaceName)}
+            data-tab-panel={terminal.id}
           >
             <TerminalView terminal={terminal} active={visible && terminal.id === activeId} />
           </div>
@@ -147,12 +148,21 @@ function useDockTerminals({
   /** What has come of the panel since it was last opened. */
   const history = useRef<'new' | 'has started a terminal' | 'has shown terminals'>('new');
 
+  const { noteAsked, noteClosing } = useAppStore().workbench;
+  const remove = useCallback(
+    (ids: string[]) => {
+      noteClosing(ids);
+      change(without(ids));
+    },
+    [noteClosing],
+  );
+
   useEffect(() => {
     const ended = new Set<string>();
     const stopListening = orvanteelDesktop.onTerminalEvent(event => {
       if (event.type !== 'exit') return;
       ended.add(event.id);
-      change(without([event.id]));
+      remove([event.id]);
     });
     if (sessionId) {
       const isOver = ({ busy }: DockState) => ({ busy: busy === 'restoring' ? null : busy });
@@ -172,7 +182,7 @@ function useDockTerminals({
       );
     }
     return stopListening;
-  }, [sessionId]);
+  }, [sessionId, remove]);
 
   useEffect(() => {
     if (!visible) history.current = 'new';
@@ -211,7 +221,6 @@ function useDockTerminals({
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [isIdleAndEmpty]);
 
-  const { noteAsked } = useAppStore().workbench;
   return {
     ...state,
     create() {
@@ -223,8 +232,7 @@ function useDockTerminals({
       change({ activeId });
     },
     close(ids: string[]) {
-      noteAsked();
-      change(without(ids));
+      remove(ids);
       for (const id of ids) void orvanteelDesktop.killTerminal({ id });
     },
   };

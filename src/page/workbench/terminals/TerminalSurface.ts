@@ -4,7 +4,6 @@ import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ILinkHandler } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { matchPaneShortcut } from '../../../protocol/paneShortcuts.ts';
-import { hasGoneOn, hasLost } from '../../kit/lastInput.ts';
 import { isWebAddress } from '../../kit/openExternal.ts';
 import { isReadAloud, rememberReadAloud, saysReadAloud } from '../../kit/readAloud.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
@@ -119,8 +118,8 @@ export class TerminalSurface {
     void orvanteelWindow.reportTerminalDrawn({ id: this.#id, length: null });
   }
 
-  /** Whether the user sees it, and when they last asked to see something here. */
-  setActive(active: boolean, askedAt: number) {
+  /** Whether the user sees it. */
+  setActive(active: boolean) {
     if (this.#active === active) return;
     this.#active = active;
     if (!active) {
@@ -129,10 +128,7 @@ export class TerminalSurface {
       return;
     }
     requestAnimationFrame(() => {
-      if (!this.#active || this.#isGone) return;
-      this.#fit();
-      // Whoever wrote in a terminal that has ended goes on in the next.
-      if (!hasGoneOn(askedAt) || hasLost('.terminal-panel')) this.#widget.focus();
+      if (!this.#isGone) this.#fit();
     });
   }
 

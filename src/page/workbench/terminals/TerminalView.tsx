@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react';
+import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
@@ -17,7 +17,7 @@ interface TerminalViewProps {
 export const loadTerminalSurface = () => import('./TerminalSurface.ts');
 
 export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
-  const app = useAppStore();
+  const { workbench } = useAppStore();
   const hostRef = useRef<HTMLDivElement>(null);
   const [surface, setSurface] = useState<TerminalSurface | null>(null);
   /** With the text that was selected. */
@@ -34,7 +34,11 @@ export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
       opened?.dispose();
     };
   }, [id]);
-  useEffect(() => surface?.setActive(active, app.get().panelAskedAt), [app, surface, active]);
+  // At once, or the next key would go elsewhere.
+  useLayoutEffect(() => {
+    surface?.setActive(active);
+    if (surface && active && workbench.takesFocus()) surface.focus();
+  }, [workbench, surface, active]);
 
   const choose = (action: (surface: TerminalSurface) => void) => () => {
     menu.close();

@@ -262,6 +262,29 @@ test('Delete closes one tab after the other, and nothing in the files that come 
   expect(await panel.text('textbox', 'a.txt')).toBe('Tide');
 });
 
+test.each(['Commit message', 'b.txt'])(
+  'after a question, whoever wrote in “%s” writes on there',
+  async field => {
+    const { app, folder, panel } = await openPanel({ 'a.txt': '', 'b.txt': '' });
+    execFileSync('git', ['init', '-q'], { cwd: folder });
+    await panel.within('region', 'Files').click('treeitem', 'a.txt');
+    await panel.type('textbox', 'a.txt', 'Tide');
+    if (field === 'b.txt') await panel.within('region', 'Files').click('treeitem', 'b.txt');
+    else await openFromNewTab(app, 'Changes');
+    await panel.type('textbox', field, 'Two');
+    await panel.click('button', 'Close a.txt');
+    await app.click('button', 'Cancel');
+    await app.waitForGone('button', 'Cancel');
+    await app.press('!');
+    const text = () =>
+      app.evaluate(() => {
+        const { activeElement: element } = document;
+        return element instanceof HTMLTextAreaElement ? element.value : element!.textContent;
+      });
+    await expect.poll(text).toBe('Two!');
+  },
+);
+
 test('two conversations of a project share its commit message, and it is committed once', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
   execFileSync('git', ['init', '-q'], { cwd: folder });

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, type ComponentProps, type ReactNode } from 're
 import { createPortal } from 'react-dom';
 import { classNames } from './classNames.ts';
 import { RevealedName } from './RevealedName.tsx';
+import { showModal } from './showModal.ts';
 import './ModalDialog.css';
 
 interface ModalDialogProps extends Omit<ComponentProps<'dialog'>, 'open' | 'onCancel' | 'title'> {
@@ -29,15 +30,13 @@ export function ModalDialog({
 
   useLayoutEffect(() => {
     const dialog = dialogRef.current!;
-    const focusedBefore = document.activeElement;
-    const listItem = focusedBefore?.closest('li');
+    const listItem = document.activeElement?.closest('li');
     const neighbour = listItem?.nextElementSibling ?? listItem?.previousElementSibling;
-    dialog.showModal();
+    const close = showModal(dialog);
     dialog.querySelector<HTMLElement>('[data-autofocus]')?.focus();
     return () => {
-      dialog.close();
       // What it asked about may be gone from its list; whoever works by keyboard goes on with the next.
-      if (!focusedBefore?.isConnected) neighbour?.querySelector('button')?.focus();
+      if (!close()) neighbour?.querySelector('button')?.focus();
     };
   }, []);
 

@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
 import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
+import { showModal } from '../kit/showModal.ts';
 import { SettingsView, type SettingsViewProps } from './SettingsView.tsx';
 import './ExtensionSettingsModal.css';
 
@@ -16,9 +17,9 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
   useLayoutEffect(() => {
     const dialog = dialogRef.current!;
     if (!open) return;
-    dialog.showModal();
+    const close = showModal(dialog);
     dialog.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
-    return () => dialog.close();
+    return () => void close();
   }, [open]);
 
   return (

@@ -3,6 +3,7 @@ import { createPortal } from 'react-dom';
 import { Check, CircleAlert, Copy, Download, X } from 'lucide-react';
 import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { showModal } from '../../kit/showModal.ts';
 import { dataUrlToPngBlob, downloadName } from './imageAttachment.ts';
 import '../../kit/ModalDialog.css';
 import './ImagePreviewLightbox.css';
@@ -30,9 +31,8 @@ function Lightbox({ image, fileName, onClose }: ImagePreviewLightboxProps & { im
   const dialog = useRef<HTMLDialogElement>(null);
 
   useLayoutEffect(() => {
-    const shown = dialog.current!;
-    shown.showModal();
-    return () => shown.close();
+    const close = showModal(dialog.current!);
+    return () => void close();
   }, []);
 
   return (

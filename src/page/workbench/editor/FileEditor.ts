@@ -242,7 +242,13 @@ function letTabLeave(view: EditorView) {
 
 /** The browser puts the caret at the top when the text gets the focus from anybody but the editor, which takes that for the
  *  user's doing once the page is slow. */
-const caretAfterFocus = EditorView.domEventObservers({ focus: (_event, view) => view.focus() });
+const caretAfterFocus = EditorView.domEventObservers({
+  focus(_event, view) {
+    // Where it believes the caret to be may have been true before, and then it would leave it at the top.
+    (view as unknown as { observer: { clearSelectionRange(): void } }).observer.clearSelectionRange();
+    view.focus();
+  },
+});
 
 /** A new line after a long one is shown from its beginning, and not only from right before the caret. */
 const beginningInView = EditorView.scrollHandler.of((view, { head }) => {

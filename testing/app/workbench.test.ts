@@ -285,6 +285,21 @@ test.each(['Commit message', 'b.txt'])(
   },
 );
 
+test('a panel that is hidden and shown from the menu gives the focus back to who wrote in it', async () => {
+  const { app, panel } = await openPanel({ 'a.txt': '' });
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  await panel.click('textbox', 'a.txt');
+  const toggle = async () => {
+    await app.click('menuitem', 'View');
+    await app.click('menuitem', /^Toggle Right Panel/);
+  };
+  await toggle();
+  await app.waitFor('button', 'Show right panel');
+  await toggle();
+  await app.waitFor('button', 'Hide panel');
+  await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('a.txt');
+});
+
 test('two conversations of a project share its commit message, and it is committed once', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
   execFileSync('git', ['init', '-q'], { cwd: folder });

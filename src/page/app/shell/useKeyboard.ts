@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import { isEditingKey, matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
 import { isEditable } from '../../kit/contextTarget.ts';
 import { isDialogOpen } from '../../kit/isDialogOpen.ts';
+import { noteUserAsks } from '../../kit/keepFocus.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import { useAppStore } from '../../state/useApp.ts';
@@ -31,7 +32,10 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
       if (!event.repeat) latest.current(action);
     };
     addEventListener('keydown', onKey, true);
-    const stop = orvanteelDesktop.onPaneShortcut(action => latest.current(action));
+    const stop = orvanteelDesktop.onPaneShortcut(action => {
+      noteUserAsks();
+      flushSync(() => latest.current(action));
+    });
     return () => {
       removeEventListener('keydown', onKey, true);
       stop();

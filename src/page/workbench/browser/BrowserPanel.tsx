@@ -100,7 +100,10 @@ export function BrowserPanel(props: BrowserPanelProps) {
 
   const { takesFocus } = props;
   useLayoutEffect(() => {
-    if (active && takesFocus?.() && !page.focus()) focusAll(addressRef.current);
+    if (!active || !takesFocus?.()) return;
+    // While the mouse is being pressed, the browser would mix up who has the focus, and move it again with the next press.
+    const timer = setTimeout(() => page.focus() || focusAll(addressRef.current));
+    return () => clearTimeout(timer);
   }, [page, active, takesFocus]);
   useEffect(() => {
     // A page that is put away would leave the screen black.

@@ -11,12 +11,26 @@ export class Stage {
   readonly #host = document.createElement('div');
   readonly #root = this.#host.attachShadow({ mode: 'closed' });
   readonly #open: { dialog: HTMLDialogElement; onKey: KeyHandler }[] = [];
+  /** Had the focus when a title of the menu bar was pressed, or when the window last lost it; null once something else
+   *  was pressed. */
+  #left: Element | null = null;
 
   constructor() {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(styles);
     this.#root.adoptedStyleSheets = [sheet];
     pasteWherePressed(this.#root);
+    // The titles take no focus, but a web page loses it to the mouse all the same, at times before the press is told.
+    const noteFocused = () => {
+      const { activeElement, body } = document;
+      if (activeElement !== body) this.#left = activeElement;
+    };
+    for (const type of ['blur', 'focusout']) addEventListener(type, noteFocused);
+    const notePress = ({ target }: Event) => {
+      if (target instanceof Element && target.closest('[role="menubar"]')) noteFocused();
+      else this.#left = null;
+    };
+    for (const type of ['pointerdown', 'keydown']) addEventListener(type, notePress, true);
     // What happens in here is not the page's business: it would close its own menus, or take the focus back.
     for (const type of [
       'click',
@@ -46,7 +60,8 @@ export class Stage {
    *  the focus returns to where it was. Resolves when `close` is called on the dialog. */
   show(dialog: HTMLDialogElement, onKey: KeyHandler): Promise<void> {
     if (!this.#host.isConnected) (document.body ?? document.documentElement).append(this.#host);
-    const focusedBefore = document.activeElement;
+    const { activeElement, body } = document;
+    const focusedBefore = activeElement === body ? this.#left : activeElement;
     this.#root.append(dialog);
     const entry = { dialog, onKey };
     this.#open.push(entry);

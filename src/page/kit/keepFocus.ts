@@ -32,6 +32,8 @@ const lastPlace = () => [...lastInPane.values()].at(-1);
 /** Whether the keyboard is in a web page when this element has it. */
 export const isGuest = (element: Element | null | undefined) => element?.localName === 'orvanteel-guest';
 
+const isWritable = (element: Element | null) => element?.matches(TEXT_FIELD) || isGuest(element);
+
 /** Whether somebody writes in what this tab shows. */
 export function isWritingIn(tabId: string): boolean {
   const place = lastPlace();
@@ -76,8 +78,8 @@ interface Place {
 /**
  * What a press takes away takes the focus with it, and whoever works by keyboard would have to start over at the top of
  * the page. From now on the nearest neighbour gets it, or what has opened the menu or dialog that is gone, unless that
- * part of the page knows better. A button that was only disabled for a while gets it back, and so does a text field whose pane
- * was hidden, once its user shows that again, unless they have begun to write elsewhere.
+ * part of the page knows better. A button that was only disabled for a while gets it back, and so does a text field or a web
+ * page whose pane was hidden, once its user shows that again, unless they have begun to write elsewhere.
  */
 export function keepFocus() {
   let focused: HTMLElement | null = null;
@@ -151,17 +153,18 @@ export function keepFocus() {
     // Behind the last element the key leads out of the page, where nothing is lost.
     if (isTabbing && !relatedTarget) focused = null;
   });
-  addEventListener('focusin', ({ target }) => {
+  const noteFocus = (target: EventTarget | null) => {
     if (!(target instanceof HTMLElement) || target === focused) return;
-    const hiddenPane = focused?.matches(TEXT_FIELD) && focused.closest(HIDDEN);
+    const hiddenPane = isWritable(focused) && focused!.closest(HIDDEN);
     if (hiddenPane) returns.observe(hiddenPane, { attributeFilter: ['inert'] });
-    if (hiddenPane || target.matches(TEXT_FIELD)) hiddenField = hiddenPane ? focused : null;
+    if (hiddenPane || isWritable(target)) hiddenField = hiddenPane ? focused : null;
     const layer = target.closest(LAYER);
     if (!layer) opener = null;
     // What a menu opens comes from where that was opened.
     else if (focused && !layer.contains(focused) && !focused.closest('.app-menu')) opener = focused;
     watch(target);
-  });
+  };
+  addEventListener('focusin', ({ target }) => noteFocus(target));
   const noteInPane = ({ target }: Event) => {
     const { activeElement, body } = document;
     // A press on what takes no focus leaves it nowhere.
@@ -173,8 +176,13 @@ export function keepFocus() {
     lastInPane.set(pane, activeElement);
   };
   for (const type of ['focusin', 'pointerup']) addEventListener(type, noteInPane, true);
-  // Of a press in a web page only the window hears, which loses the focus to it.
-  addEventListener('blur', noteInPane);
+  // Of a press in a web page only what loses the focus to it hears: the window, or what had it before.
+  const noteGuest = (event: Event) => {
+    if (!isGuest(document.activeElement)) return;
+    noteInPane(event);
+    noteFocus(document.activeElement);
+  };
+  for (const type of ['blur', 'focusout']) addEventListener(type, noteGuest);
 }
 
 /** One with the display "contents" has no box of its own, and is there as long as the one around it. */

@@ -24,6 +24,7 @@ const answer: RequestListener = ({ url, method }, response) => {
     return response.writeHead(200, { 'content-disposition': 'attachment; filename=a' }).end('a');
   }
   if (url === '/gone') return response.writeHead(404).end();
+  if (url === '/never') return;
   if (url === '/mail') return response.writeHead(302, { location: 'mailto:frame@tides.test' }).end();
   response.writeHead(200, { 'content-type': 'text/html' });
   response.end(`<!doctype html><title>Page ${url}${method === 'POST' ? ' by POST' : ''}</title>
@@ -222,7 +223,23 @@ test('the keyboard goes along to a page that another one has opened, and back', 
   expect(await app.findAll('textbox', /^Message…/)).toMatchObject([{ focused: true }]);
 });
 
-test('whoever writes in a web page goes on there, whatever panes they open and close meanwhile', async () => {
+test('whoever presses a link to a new page writes nowhere else, and may enter another address at once', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.evaluate(`document.querySelector('[target]').href = '/never'`);
+  await page.click('link', 'elsewhere');
+  await app.waitUntil(() => document.activeElement === document.querySelectorAll('orvanteel-guest')[1]);
+  await app.press('a');
+  await app.press('Control+L');
+  await expect.poll(() => app.findAll('textbox', 'Address')).toMatchObject([{ focused: true }]);
+  await go(app, `${address}/typed`);
+  await app.waitFor('tab', /^Page \/typed/);
+  expect(await app.findAll('textbox', /^Message…/)).toMatchObject([{ value: '' }]);
+});
+
+test('whoever writes in a web page goes on there, whatever they open and close meanwhile', async () => {
   const app = await openTab();
   await go(app, `${address}/start`);
   await app.waitFor('tab', /^Page \/start/);
@@ -233,16 +250,10 @@ test('whoever writes in a web page goes on there, whatever panes they open and c
     return { x: x + 9, y: y + 90, button: 'left', clickCount: 1 };
   });
   // The press of a user, of which only the page hears. The window overlooks one that follows its own at once.
-  let pause = 0;
-  const pressInPage = async () => {
-    await app.click('textbox', /^Message…/);
-    await sleep((pause += 200));
-    for (const type of ['mousePressed', 'mouseReleased'])
-      await app.session.send('Input.dispatchMouseEvent', { type, ...at });
-    await sleep(pause);
-    return focused();
-  };
-  await expect.poll(pressInPage).toBe('orvanteel-guest');
+  await app.click('textbox', /^Message…/);
+  for (const type of ['mousePressed', 'mouseReleased'])
+    await app.session.send('Input.dispatchMouseEvent', { type, ...at });
+  await expect.poll(focused).toBe('orvanteel-guest');
 
   await app.press('Control+`');
   await expect.poll(focused).toBe('Terminal input');
@@ -250,6 +261,13 @@ test('whoever writes in a web page goes on there, whatever panes they open and c
   await expect.poll(focused).toBe('orvanteel-guest');
   await app.click('button', 'Hide sidebar');
   await app.waitFor('button', 'Show sidebar');
+  await expect.poll(focused).toBe('orvanteel-guest');
+  await app.click('menuitem', 'View');
+  await app.press('Escape');
+  await expect.poll(focused).toBe('orvanteel-guest');
+  await app.resize(560, 900);
+  await expect.poll(focused).not.toBe('orvanteel-guest');
+  await app.resize(1400, 900);
   await expect.poll(focused).toBe('orvanteel-guest');
   await (await app.guest()).waitUntil(() => document.hasFocus());
 });

@@ -2,6 +2,7 @@ import { combinationName } from '../guests/guestKeys.ts';
 import { LONGEST_ADDRESS, type GuestMessage, type UserInput } from '../guests/guestMessage.ts';
 import type { KeyInput } from '../../protocol/guestPage.ts';
 import { isBrowserKey, isModifier } from '../keys.ts';
+import { timeOf } from '../timeOf.ts';
 import { listenFirst } from './lastingListeners.ts';
 import { CLOSE_ASKED, CREDENTIAL_ASKED, KEY_CANCELLED, WINDOW_ASKED } from './worlds.ts';
 
@@ -19,9 +20,9 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
   /** Since the browser last asked for a security key or an account. */
   let hasInput = false;
   let asksForCredential = false;
-  const tellInput = (input: UserInput) => {
+  const tellInput = (input: UserInput, event: Event) => {
     if (input !== 'mouseWheel') hasInput = true;
-    tell({ kind: 'input', input });
+    tell({ kind: 'input', input, at: timeOf(event) });
   };
 
   const onKeyDown = (event: KeyboardEvent) => {
@@ -39,10 +40,10 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       event.preventDefault();
       event.stopImmediatePropagation();
       void document.exitFullscreen();
-      return tellInput('keyboard');
+      return tellInput('keyboard', event);
     }
     // Control alone may be the beginning of one of the application's keys.
-    if (!isModifier(event.key)) tellInput('keyboard');
+    if (!isModifier(event.key)) tellInput('keyboard', event);
     if (!isBrowserKey(event, mac)) return;
     event.preventDefault();
     cancelledByPage = false;
@@ -99,15 +100,15 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     [CLOSE_ASKED]: onCloseAsked,
     [CREDENTIAL_ASKED]: onCredentialAsked,
     pointerdown: (event: PointerEvent) => {
-      if (event.isTrusted) tellInput(event.pointerType === 'touch' ? 'other' : 'mouseDown');
+      if (event.isTrusted) tellInput(event.pointerType === 'touch' ? 'other' : 'mouseDown', event);
     },
-    contextmenu: (event: MouseEvent) => event.isTrusted && tellInput('contextMenu'),
+    contextmenu: (event: MouseEvent) => event.isTrusted && tellInput('contextMenu', event),
     wheel: (event: WheelEvent) => {
       onControl(event);
       // Comes with every frame drawn.
       if (!event.isTrusted || event.timeStamp - lastWheel < 100) return;
       lastWheel = event.timeStamp;
-      tellInput('mouseWheel');
+      tellInput('mouseWheel', event);
     },
   });
 }

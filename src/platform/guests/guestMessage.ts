@@ -11,7 +11,8 @@ export type GuestMessage =
   | { kind: 'taken'; key: KeyInput }
   /** A key on which the browser would act, and which the page left alone. */
   | { kind: 'left'; key: LeftKey }
-  | { kind: 'input'; input: UserInput }
+  /** `at` by `Date.now()`. */
+  | { kind: 'input'; input: UserInput; at: number }
   /** Of the top document; without an icon when it names none. */
   | { kind: 'head'; title: string; icon?: string }
   | { kind: 'window'; url: string }
@@ -28,7 +29,7 @@ export type LeftKey = KeyInput & { key: string };
 export type UserInput = 'keyboard' | 'mouseDown' | 'mouseWheel' | 'contextMenu' | 'other';
 
 /** What only the element can do. */
-export type GuestCommand = 'reload' | 'renew' | 'answer' | 'refuse';
+export type GuestCommand = 'reload' | 'renew' | 'answer' | 'refuse' | 'press';
 
 /** What it finds in one frame. */
 export interface FoundInFrame {

@@ -568,6 +568,7 @@ export class GuestPageView implements GuestPage {
           this.touched();
           this.#press = { at: performance.now(), hasOpenedMail: false };
         }
+        if (message.input === 'mouseDown') this.#needs.command('press', message.at);
         return this.#userInput.emit(message.input);
       case 'mail':
         if (this.#debuggerInputs === 0) this.#mailRequested.emit(message.url);

@@ -2,6 +2,7 @@ import type { GuestElement, GuestElementEvents } from '../../protocol/guestEleme
 import type { Rect } from '../../protocol/rect.ts';
 import type { GuestCommand, GuestState } from '../guests/guestMessage.ts';
 import type { Line } from '../line.ts';
+import { timeOf } from '../timeOf.ts';
 import { OpenedWindows } from './openedWindows.ts';
 import type {
   ControlledFrame,
@@ -17,6 +18,7 @@ const styles = `
   controlledframe { display: block; width: 100%; height: 100%; border: 0 }
   /* The browser itself lets the mouse through to the page of an inert element. */
   :host-context([inert]) controlledframe { pointer-events: none }
+  .place { position: absolute; outline: none }
   .inert { display: none; position: absolute; width: 1px; height: 1px }
   :host-context([inert]) .inert { display: block }`;
 const blank: GuestState = {
@@ -28,8 +30,9 @@ const blank: GuestState = {
   canGoForward: false,
 };
 
-/** Defines `<orvanteel-guest>`. The main process makes, guards and moves its page; the element shows it. */
-export function installGuestElement(line: Line) {
+/** Defines `<orvanteel-guest>`. The main process makes, guards and moves its page; the element shows it. Answers whether
+ *  one of these pages has the keyboard. */
+export function installGuestElement(line: Line): () => boolean {
   const elementByToken = new Map<string, Guest>();
   const openedWindows = new OpenedWindows();
   /** One at a time: the main process tells by it which of them is whose. */
@@ -41,18 +44,24 @@ export function installGuestElement(line: Line) {
   let ended!: (element: Guest) => void;
 
   const pressedFocus = keepPressedFocus(element => element instanceof Guest);
-  /** Was to get the focus before it had anything to focus, or while it was inert, and gets it unless the user has gone on
-   *  elsewhere. */
+  /** Was to get the focus while it was inert, and gets it unless the user has gone on elsewhere. */
   let waitingForFocus: Guest | null = null;
+  /** When the user last pressed anything beside the pages. */
+  let pressedAt = -Infinity;
+  let hasKeyboard!: (element: Guest) => boolean;
 
   class Guest extends HTMLElement implements GuestElement {
     readonly #root = this.attachShadow({ mode: 'closed' });
     /** Has a size only while the element or one around it is inert. */
     readonly #inertSign = document.createElement('div');
+    /** Has the focus while there is no page yet that could take it. */
+    readonly #place = document.createElement('div');
     isOpened = false;
     #src = '';
     #partition = '';
     #frame: ControlledFrame | null = null;
+    /** A frame would lose the focus when a page is attached to it, whose first document doesn't know our keys, either. */
+    #takesFocus = false;
     readonly #dialogs = new OpenDialogs();
     #token = '';
     #id: number | null = null;
@@ -66,7 +75,9 @@ export function installGuestElement(line: Line) {
       sheet.replaceSync(styles);
       this.#root.adoptedStyleSheets = [sheet];
       this.#inertSign.className = 'inert';
-      this.#root.append(this.#inertSign);
+      this.#place.className = 'place';
+      this.#place.tabIndex = -1;
+      this.#root.append(this.#inertSign, this.#place);
       new ResizeObserver(() => {
         if (!this.#isInert()) {
           if (waitingForFocus === this) this.focus();
@@ -168,8 +179,20 @@ export function installGuestElement(line: Line) {
     }
     override focus() {
       pressedFocus.letGo();
-      waitingForFocus = this.#frame && !this.#isInert() ? null : this;
-      this.#frame?.focus();
+      waitingForFocus = this.#isInert() ? this : null;
+      if (this.#frame && this.#takesFocus) this.#frame.focus();
+      else this.#place.focus({ preventScroll: true });
+    }
+
+    /** Whoever has gone on elsewhere meanwhile stays there. */
+    #passFocus() {
+      this.#takesFocus = true;
+      if (this.#root.activeElement === this.#place) this.focus();
+    }
+
+    /** By the user. The browser tells the window of it late, or never. */
+    #onPress(at: number) {
+      if (!hasKeyboard(this) && at > pressedAt) this.focus();
     }
 
     #isInert() {
@@ -198,8 +221,12 @@ export function installGuestElement(line: Line) {
       const frame = this.#addFrame();
       const openedWindow = this.isOpened && openedWindows.take(url, this.#partition);
       if (openedWindow) this.#adopt(openedWindow, frame, token, url);
-      else frame.src = `about:blank#${token}`;
-      if (waitingForFocus === this) this.focus();
+      else this.#begin(frame);
+    }
+
+    #begin(frame: ControlledFrame) {
+      frame.src = `about:blank#${this.#token}`;
+      this.#passFocus();
     }
 
     #addFrame() {
@@ -227,12 +254,15 @@ export function installGuestElement(line: Line) {
       };
       adopting = adopting.then(async () => {
         const isAdopted = await adopt().catch(() => false);
-        if (isAdopted || this.#token !== token) return;
+        if (this.#token !== token) return;
+        if (isAdopted) {
+          // Its user may have entered another address meanwhile.
+          if (this.#src !== url) this.#send('guest:load', this.#src);
+          return;
+        }
         // What it shows may never let go.
-        const hadFocus = this.#root.activeElement === frame;
         frame.remove();
-        this.#addFrame().src = `about:blank#${token}`;
-        if (hadFocus) this.focus();
+        this.#begin(this.#addFrame());
       });
     }
 
@@ -247,6 +277,7 @@ export function installGuestElement(line: Line) {
       this.#state = blank;
       this.#frame?.remove();
       this.#frame = null;
+      this.#takesFocus = false;
     }
 
     /** In place of a page that never lets go. */
@@ -270,6 +301,7 @@ export function installGuestElement(line: Line) {
     }
 
     static {
+      hasKeyboard = element => element.#frame !== null && element.#root.activeElement === element.#frame;
       // For the main process alone: through the class the page could reach them.
       born = (element, id, isAdopted) => {
         element.#id = id;
@@ -279,6 +311,7 @@ export function installGuestElement(line: Line) {
         // Before its birth there is only the empty document that it begins with. Whoever has opened it may close it by then.
         if (element.#id === null && type !== 'needless') return;
         element.#state = state;
+        if (type === 'navigate') element.#passFocus();
         element.#emit(type, detail);
       };
       obey = (element, command, ...args) => {
@@ -287,6 +320,7 @@ export function installGuestElement(line: Line) {
         if (command === 'answer') element.#dialogs.answer(args[0], args[1]);
         else if (command === 'refuse') element.#dialogs.refuse(args[0]);
         else if (command === 'renew') element.#renew(args[0]);
+        else if (command === 'press') element.#onPress(args[0]);
         else frame[command]();
       };
       ended = element => {
@@ -358,20 +392,26 @@ export function installGuestElement(line: Line) {
   line.handle('guest:covers', (covers: boolean) => void (isCovered = covers));
   // The main process closes the browser's dialog in place of the window.
   addEventListener('beforeunload', event => isCovered && event.preventDefault());
-  const goOnElsewhere = () => {
+  const goOnElsewhere = (event: Event) => {
     waitingForFocus = null;
+    pressedAt = timeOf(event);
   };
   addEventListener('pointerdown', goOnElsewhere, true);
   // A key that is held down longer than meant is no other one.
-  addEventListener('keydown', ({ repeat }) => repeat || goOnElsewhere(), true);
+  addEventListener('keydown', event => event.repeat || goOnElsewhere(event), true);
+  const isInPage = () => {
+    const { activeElement } = document;
+    return activeElement instanceof Guest && hasKeyboard(activeElement);
+  };
   // No event comes to the element itself; the window loses the focus to it.
   addEventListener('blur', event => {
-    if (event.target === window) line.post('guest:focused', document.activeElement instanceof Guest);
+    if (event.target === window) line.post('guest:focused', isInPage());
   });
   addEventListener('focus', event => {
     if (event.target === window) line.post('guest:focused', false);
   });
   customElements.define('orvanteel-guest', Guest);
+  return isInPage;
 }
 
 const isOfWeb = (url: string) => /^(https?|about):/i.test(url);

@@ -27,6 +27,6 @@ stayOnPage(line);
 pasteWherePressed(window);
 reportWindow(line);
 reportDrawn(line);
-installGuestElement(line);
-installDrawn(line);
+const isInGuest = installGuestElement(line);
+installDrawn(line, isInGuest);
 layerStart.runBridge(bridgeContext(line, layerStart.platform));

@@ -72,9 +72,9 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
       if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       const focused = document.activeElement;
-      // A file that is only shown is read by keyboard, too.
+      // A file that is only shown is read by keyboard, too, and a web page may still be on its way.
       if (
-        focused?.matches('input, textarea, select, [role=textbox][contenteditable=false]') ||
+        focused?.matches('input, textarea, select, orvanteel-guest, [role=textbox][contenteditable=false]') ||
         document.querySelector(OPEN_LAYER)
       )
         return;

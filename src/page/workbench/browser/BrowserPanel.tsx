@@ -257,8 +257,8 @@ interface BrowserKeys {
 function useBrowserKeys({ page, active, panelRef, addressRef, openSearch }: BrowserKeys) {
   useEffect(() => {
     if (!active) return;
+    // Whichever page that was: the one that had the keyboard may just have opened this one.
     const stop = orvanteelDesktop.onBrowserEvent(event => {
-      if (!page.hasGuest(event.webContentsId)) return;
       if (event.type === 'focus-address') focusAll(addressRef.current);
       else if (event.type === 'focus-find') openSearch();
     });

@@ -8,7 +8,7 @@ import { Stage } from './stage.ts';
 
 /** Draws menus, message boxes and the folder picker over the page, and watches its keyboard. Runs before any
  *  other script of the page. */
-export function installDrawn(link: Link) {
+export function installDrawn(link: Link, isInGuest: () => boolean) {
   const stage = new Stage();
   const tell = (method: string, ...args: unknown[]) => {
     link.call(method, ...args).catch((error: unknown) => console.error(error));
@@ -67,6 +67,7 @@ export function installDrawn(link: Link) {
   });
 
   watchKeyboard(stage, {
+    isInGuest,
     menu: () => menu,
     choose: key => tell('menu:choose', key),
     openMenu: unfold => void showMenu({ bar: true, unfold }),

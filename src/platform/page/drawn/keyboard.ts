@@ -3,6 +3,8 @@ import { isBrowserKey, isModifier, isPressed } from '../../keys.ts';
 import type { Stage } from './stage.ts';
 
 interface KeyboardActions {
+  /** One of the built-in browser's pages has the keyboard. */
+  isInGuest(): boolean;
   menu(): DrawnMenu | null;
   choose(key: string): void;
   openMenu(unfold: boolean): void;
@@ -10,11 +12,10 @@ interface KeyboardActions {
 
 const defaultPrevented = Object.getOwnPropertyDescriptor(Event.prototype, 'defaultPrevented')!.get!;
 const { preventDefault } = Event.prototype;
-const guestNames = new Set(['orvanteel-guest', 'controlledframe']);
 
 /** Gives each key to one taker: what is drawn over the page, else the page, else the menu. The browser's own
  *  actions, such as reload, close or print, never happen. Must be installed before the page's own listeners. */
-export function watchKeyboard(stage: Stage, { menu, choose, openMenu }: KeyboardActions) {
+export function watchKeyboard(stage: Stage, { isInGuest, menu, choose, openMenu }: KeyboardActions) {
   const mac = navigator.platform.startsWith('Mac');
   /** Alt pressed and nothing since: letting go opens the menu. */
   let altAlone = false;
@@ -32,7 +33,7 @@ export function watchKeyboard(stage: Stage, { menu, choose, openMenu }: Keyboard
       return event.stopImmediatePropagation();
     }
     // The guest has had this key already, and told what is to be done about it.
-    if (guestNames.has(document.activeElement?.localName ?? '')) {
+    if (isInGuest()) {
       if (ownAction) event.preventDefault();
       return event.stopImmediatePropagation();
     }

@@ -1,6 +1,6 @@
 import { exec } from 'node:child_process';
 import { chmod, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
+import { tmpdir, userInfo } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
 import { promisify } from 'node:util';
@@ -50,6 +50,11 @@ test.skipIf(process.platform === 'win32')(
       ORVANTEEL_CHROMIUM: join(start, '../browser'),
     });
     expect([process.env.PWD, process.env.OLDPWD]).toEqual([undefined, undefined]);
+
+    for (const name of Object.keys(named)) vi.stubEnv(name, '');
+    await leaveStartFolder();
+    expect(Object.keys(process.env).filter(name => name in named)).toEqual([]);
+    expect(process.cwd()).toBe(userInfo().homedir);
 
     vi.stubEnv('HOME', join(start, 'missing'));
     await leaveStartFolder();

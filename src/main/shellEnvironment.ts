@@ -25,8 +25,10 @@ const PLACES =
 export async function leaveStartFolder(): Promise<void> {
   const { env } = process;
   for (const [name, place] of Object.entries(env)) {
-    if (!place || isAbsolute(place) || !PLACES.test(name)) continue;
-    env[name] = resolve(place);
+    if (place === undefined || isAbsolute(place) || !PLACES.test(name)) continue;
+    // An empty name would lead to the folder that we are in.
+    if (place) env[name] = resolve(place);
+    else delete env[name];
     // Node.js reads them when they are first needed, by the name that it was started with.
     if (name === 'NODE_EXTRA_CA_CERTS') (await import('node:tls')).createSecureContext();
   }

@@ -222,7 +222,8 @@ export class ChatEvents {
     const { message, messageIndex, replaceFromMessageIndex } = begun.userMessage;
     const withAsk = upsertAskRow(rows, message, messageIndex, replaceFromMessageIndex, id);
     // The conversation may have been read before the message was stored.
-    const isBehind = before.length === messages.length && !isSameQuestion(before.at(-1), message);
+    const lastSaid = before.findLast(other => !isSummaryMessage(other));
+    const isBehind = before.length === messages.length && !isSameQuestion(lastSaid, message);
     const end = lastAskIndex(withAsk) + 1;
     return {
       ...conversation,
@@ -241,8 +242,10 @@ export class ChatEvents {
     const { begun } = this.#app.runOf(id) ?? {};
     if (!begun) return messages;
     const question = messages.findLastIndex(({ role }) => role === 'user');
-    if (isSameQuestion(messages[question], begun.userMessage?.message))
-      return messages.slice(0, question + 1);
+    if (isSameQuestion(messages[question], begun.userMessage?.message)) {
+      // A summary behind the question stands for what was before it, too.
+      return messages.filter((message, index) => index <= question || isSummaryMessage(message));
+    }
     const isOfRun = (message: CanonicalMessage) => timeOf(getMessageTime(message)) >= begun.startedAt;
     const first = messages.findIndex((message, index) => index > question && isOfRun(message));
     return first === -1 ? messages : messages.slice(0, first);

@@ -141,6 +141,12 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
     ['ask two', 'approved $ make 2', notice, 'llm_message Second'],
   ],
   [
+    'replies that were shown as one are not shown again',
+    [...one, ...rowsOf(question('two'), reply('Look. Run.'), ...ran('2'), reply('Second'))],
+    [summary, question('two'), reply('Look.'), reply('Run.'), ...ran('2'), reply('Second')],
+    [...outlineOfOne, 'ask two', 'llm_message Look. Run.', 'approved $ make 2', 'llm_message Second', notice],
+  ],
+  [
     'a message of long ago has no id, but its row may have got one',
     [...one, ...two],
     [summary, user('one'), ...ran('1'), reply('First'), ...twoTold],

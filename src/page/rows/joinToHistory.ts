@@ -191,7 +191,7 @@ function rowsOfTurn(
   if (!known || mayHaveGoneOn) {
     const built = historyToRows(messages, conversationId, workspaceName, start);
     if (!known) return { rows: built, unseenCount: built.length };
-    const { shownCount, replyEnd } = compareTurn(known, built);
+    const { shownCount, replyEnd } = compareTurn(known, built, hasSummary);
     const unseenCount = built.length - shownCount;
     if (unseenCount > 0) {
       const seen = built.slice(0, shownCount);
@@ -222,23 +222,38 @@ function withoutPlaces(rows: TranscriptRow[], conversationId: string): Transcrip
   );
 }
 
-/** How many of the rows that were built of the history the shown ones have, and where the last known reply ends there. */
-function compareTurn(shown: TranscriptRow[], built: TranscriptRow[]) {
+/**
+ * How many of the rows that were built of the history the shown ones have, and where the last known reply ends there.
+ * Replies without a step in between were shown as one, which only counts as the same where the shown rows have to stay.
+ */
+function compareTurn(shown: TranscriptRow[], built: TranscriptRow[], mayBeJoined = false) {
   const isKnownCall = callsOf(shown);
   // A step that was only announced doesn't know all that its call says.
   const steps = new Set(itemsOf(shown).map(item => (item.key ? stepName(item) : item.kind)));
   let replyEnd = 0;
-  const isShown = (row: TranscriptRow) => {
+  let joinedEnd = 0;
+  const isShown = (row: TranscriptRow, index: number) => {
     if (row.type === 'tool_activity')
       return row.items.every(item => steps.has(stepName(item)) || steps.has(item.kind));
     if (row.type !== 'llm_message') return !hasCall(row) || isKnownCall(row);
-    let end = replyEnd + 1;
-    while (end <= shown.length && !endsWithReply(shown, replyEnd, end, row.text)) end++;
-    if (end > shown.length) return false;
-    replyEnd = end;
-    return true;
+    if (index < joinedEnd) return true;
+    let reply = '';
+    for (let next = index; next < built.length; next++) {
+      const more = built[next]!;
+      if (more.type !== 'llm_message') break;
+      reply += more.text;
+      let end = replyEnd + 1;
+      while (end <= shown.length && !endsWithReply(shown, replyEnd, end, reply)) end++;
+      if (end <= shown.length) {
+        replyEnd = end;
+        joinedEnd = next + 1;
+        return true;
+      }
+      if (!mayBeJoined) break;
+    }
+    return false;
   };
-  const missing = built.findIndex(row => !isShown(row));
+  const missing = built.findIndex((row, index) => !isShown(row, index));
   return { shownCount: missing === -1 ? built.length : missing, replyEnd };
 }
 

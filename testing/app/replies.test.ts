@@ -8,69 +8,101 @@ import { openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { playTurn } from '../service/toldReply.ts';
 
-/** Each with other words, so that they can be counted. */
+/** Each with other words, so that they can be counted. A conversation is as long as the window shows it whole. */
 const WAYS = [
-  'say Fine. | end',
-  'say Fine. | add Fine. | end Fine.',
-  'say Fine. | end Fine. | add Fine.',
-  'say Look. | call | say Fine. | replace Fine. | end Fine.',
-  'say Look. | call | say Fine. | end Look. Fine. | replace Fine.',
-  'say Look. | call | say Fine. | add Fine. | sum up | end Fine.',
-  'say Look. | call | say Fine. | sum up Fine. | end',
-  'say Look. | call | say Fine. | add Fine. | end Fine. | sum up',
-  'call | add Fine. | end Fine.',
-].map((events, index) => events.replaceAll('Look', `Look${index}`).replaceAll('Fine', `Fine${index}`));
+  [
+    'say Fine. | end',
+    'say Fine. | add Fine. | end Fine.',
+    'say Fine. | end Fine. | add Fine.',
+    'say Look. | call | say Fine. | replace Fine. | end Fine.',
+    'say Look. | call | say Fine. | end Look. Fine. | replace Fine.',
+    'say Look. | call | say Fine. | add Fine. | sum up | end Fine.',
+    'say Look. | call | say Fine. | sum up Fine. | end',
+    'say Look. | call | say Fine. | add Fine. | end Fine. | sum up',
+    'call | add Fine. | end Fine.',
+  ],
+  [
+    'say Look. | call | say Fine. | add Fine. | end Fine. | sum up | add Fine.',
+    'say Look. | call | say Fine. | close Fine. | end Fine.',
+    'say Look. | say  Fine. | add Look. | end Fine.',
+  ],
+].map(ways =>
+  ways.map((events, index) => events.replaceAll('Look', `Look${index}`).replaceAll('Fine', `Fine${index}`)),
+);
 
-test('a reply is shown, stored and sent once, however the service tells it, in side chats too', async () => {
-  const home = await folderForTest();
+test.each(WAYS.map(ways => [ways]))(
+  'a reply is shown, stored and sent once, however the service tells it, in side chats too',
+  async ways => {
+    const home = await folderForTest();
+    const service = await serviceForTest();
+    const app = await appForTest({ home, backendUrl: service.url });
+    await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
+
+    const asked = ways.map((_, index) => [`Ask${index}`, `Fine${index}.`]).flat();
+    /** Those of the words above that it has, in their order. */
+    const wordsIn = (text: string) => text.match(/(Ask|Fine)\d\.?/g) ?? [];
+    const transcript = (of: RunningApp, pane: 'main' | 'side') =>
+      pane === 'main' ? of.within('main').text('log', 'Conversation') : sideTranscript(of);
+    const expectAll = async (of: RunningApp) => {
+      for (const pane of ['main', 'side'] as const)
+        await expect.poll(async () => wordsIn(await transcript(of, pane)), { message: pane }).toEqual(asked);
+    };
+    /** The last two messages before the one that was sent. */
+    const expectSent = (index: number) => {
+      const { messages } = service.requests.findLast(({ path }) => path === '/api/chat/stream')!.body as any;
+      const said = messages.filter(({ role }: { role: string }) => role !== 'system');
+      const texts = said.map(({ text }: { text: string }) => text);
+      expect(
+        texts.filter((text: string) => text === `Fine${index}.`),
+        ways[index],
+      ).toHaveLength(1);
+      expect(texts.at(-2), ways[index]).toBe(`Fine${index}.`);
+    };
+
+    for (const [index, events] of ways.entries()) {
+      service.turn(turn => playTurn(turn, events));
+      await sendMessage(app, `Ask${index}`);
+      await app.within('main').waitFor('button', 'Send message');
+      await expect.poll(() => transcript(app, 'main')).toContain(`Fine${index}.`);
+      if (index > 0) expectSent(index - 1);
+    }
+    for (const [index, events] of ways.entries()) {
+      service.turn(turn => playTurn(turn, events));
+      await askBeside(app, `Ask${index}`);
+      if (index > 0) expectSent(index - 1);
+    }
+    await openSideChat(app);
+    await expectAll(app);
+    await app.reload();
+    await expectAll(app);
+    await app.killAll();
+
+    const next = await appForTest({ home, backendUrl: service.url });
+    await expectAll(next);
+    await next.within('main').type('textbox', /^Message/, 'And now?');
+    await next.press('Enter');
+    await service.request('/api/chat/stream', 2 * ways.length + 1);
+    expectSent(ways.length - 1);
+  },
+);
+
+test('a reply to another try is shown once, also when it says the same as the one before', async () => {
   const service = await serviceForTest();
-  const app = await appForTest({ home, backendUrl: service.url });
-  await openProject(app, 'harbour', { 'README.md': '# Harbour\n' });
-
-  const asked = WAYS.map((_, index) => [`Ask${index}`, `Fine${index}.`]).flat();
-  /** Those of the words above that it has, in their order. */
-  const wordsIn = (text: string) => text.match(/(Ask|Fine)\d\.?/g) ?? [];
-  const transcript = (of: RunningApp, pane: 'main' | 'side') =>
-    pane === 'main' ? of.within('main').text('log', 'Conversation') : sideTranscript(of);
-  const expectAll = async (of: RunningApp) => {
-    for (const pane of ['main', 'side'] as const)
-      await expect.poll(async () => wordsIn(await transcript(of, pane)), { message: pane }).toEqual(asked);
-  };
-  /** The last two messages before the one that was sent. */
-  const expectSent = (index: number) => {
-    const { messages } = service.requests.findLast(({ path }) => path === '/api/chat/stream')!.body as any;
-    const texts = messages.map(({ text }: { text: string }) => text);
-    expect(
-      texts.filter((text: string) => text === `Fine${index}.`),
-      WAYS[index],
-    ).toHaveLength(1);
-    expect(texts.at(-2), WAYS[index]).toBe(`Fine${index}.`);
-  };
-
-  for (const [index, events] of WAYS.entries()) {
-    service.turn(turn => playTurn(turn, events));
-    await sendMessage(app, `Ask${index}`);
-    await app.within('main').waitFor('button', 'Send message');
-    await expect.poll(() => transcript(app, 'main')).toContain(`Fine${index}.`);
-    if (index > 0) expectSent(index - 1);
-  }
-  for (const [index, events] of WAYS.entries()) {
-    service.turn(turn => playTurn(turn, events));
-    await askBeside(app, `Ask${index}`);
-    if (index > 0) expectSent(index - 1);
-  }
-  await openSideChat(app);
-  await expectAll(app);
+  const app = await appForTest({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  const shown = async () => (await app.text('log', 'Conversation')).match(/Ask\d|Done\./g);
+  service.turn(turn => playTurn(turn, 'say Done. | end Done.'));
+  await sendMessage(app, 'Ask1');
+  await expect.poll(shown).toEqual(['Ask1', 'Done.']);
+  await app.waitFor('button', 'Send message');
+  service.turn({ status: 500, body: { error: 'Overloaded' } });
+  await sendMessage(app, 'Ask2');
+  await app.waitFor('button', 'Retry');
   await app.reload();
-  await expectAll(app);
-  await app.killAll();
-
-  const next = await appForTest({ home, backendUrl: service.url });
-  await expectAll(next);
-  await next.within('main').type('textbox', /^Message/, 'And now?');
-  await next.press('Enter');
-  await service.request('/api/chat/stream', 2 * WAYS.length + 1);
-  expectSent(WAYS.length - 1);
+  service.turn(turn => playTurn(turn, 'say Done. | replace Done. | end Done.'));
+  await app.click('button', 'Retry');
+  await app.waitFor('button', 'Send message');
+  await expect.poll(shown).toEqual(['Ask1', 'Done.', 'Ask2', 'Done.']);
 });
 
 test('the notice of a summary stands before a reply that ended while no page was there', async () => {

@@ -11,14 +11,16 @@ const summary: Message = { role: 'system', text: 'Sum', meta: { kind: 'conversat
  * - `ask`, `add`: adds the question or these words to the history
  * - `replace`, `sum up`: replaces the history by all up to the last tool, or by a summary and the question; the words behind
  *   it, if any, are added as the reply
+ * - `close`: replaces the history by the question and these words, with the summary behind them
  * - `end`: completes the turn, and repeats these words
  */
 export async function playTurn(turn: Turn, events: string) {
   const question = turn.history.findLast(({ role }) => role === 'user')!;
   // The service needs its reasoning back with the reply.
   const saying = (text: string): Message => ({ role: 'assistant', text, reasoningItems: [{}] });
-  const replace = (messages: Message[], text: string) =>
-    turn.event('history_replace', { messages: text ? [...messages, saying(text)] : messages });
+  const replace = (messages: Message[], text: string, ...behind: Message[]) =>
+    turn.event('history_replace', { messages: [...messages, ...(text ? [saying(text)] : []), ...behind] });
+  const added: Message[] = [];
   for (const event of events.split(' | ')) {
     const [, verb, text = ''] = /^(sum up|\w+) ?(.*)$/.exec(event)!;
     switch (verb) {
@@ -26,12 +28,14 @@ export async function playTurn(turn: Turn, events: string) {
         turn.token(text);
         break;
       case 'call':
+        turn.history.push(...added.splice(0));
         await turn.tool('read_file', { target_file: 'README.md' });
         break;
       case 'ask':
         turn.event('history_append', { message: { role: 'user', text: question.text } });
         break;
       case 'add':
+        added.push(saying(text));
         turn.event('history_append', { message: saying(text) });
         break;
       case 'replace':
@@ -39,6 +43,9 @@ export async function playTurn(turn: Turn, events: string) {
         break;
       case 'sum up':
         replace([summary, question], text);
+        break;
+      case 'close':
+        replace([question], text, summary);
         break;
       case 'end': {
         const figures = { usage: turn.usage(), model: 'auto' };

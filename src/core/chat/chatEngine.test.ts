@@ -1224,7 +1224,22 @@ test('question and reply are stored once, however the service tells them in the 
       `${reply} | add Fine. | end Fine. | sum up`,
       `${reply} | end Fine. | sum up | add Fine.`,
       `${reply} | end Fine. | sum up Fine.`,
+      `${reply} | add Fine. | end Fine. | sum up | add Fine.`,
     ].map((events): [string, string[]] => [events, ['Fine.']]),
+    ...[
+      `${reply} | close Fine. | end Fine.`,
+      `${reply} | add Fine. | close Fine. | end`,
+      `${reply} | end Fine. | close Fine.`,
+    ].map((events): [string, string[]] => [events, ['Fine.', 'Sum']]),
+    // The next words have begun before the service tells of its step.
+    ...[
+      'say OK | say  All is OK | add OK | end All is OK',
+      'say OK | say  All is OK | add OK | end OK All is OK',
+      'say OK | say  All is OK | add OK | add All is OK | end',
+      'say OK | say  All | add OK | say  is OK | end',
+      'say OK | say  All | replace OK | say  is OK | end',
+      'say OK | add OK | say  All is OK | replace OK | end All is OK',
+    ].map((events): [string, string[]] => [events, ['OK', 'All is OK']]),
     // What looks alike here was said twice.
     [
       'say Fine. | call | say All is fine. Fine. | end All is fine. Fine.',
@@ -1239,14 +1254,16 @@ test('question and reply are stored once, however the service tells them in the 
     ['say Fine. | end Fine. | add Fine. | add Fine.', ['Fine.', 'Fine.']],
     ['say Fine. | end Fine. | ask | add Fine.', ['Fine.']],
     ['ask | ask | say Fine. | end Fine.', ['Go', 'Fine.']],
-    // The last words stand beside a call.
+    // The last words stand beside a call, or before it.
     ['say Fine. | call | end Fine.', ['Fine.', '{}']],
+    ['add Fine. | call | end Fine. | replace', ['Fine.', '', '{}']],
   ];
   const all: string[] = [];
   for (const [events, texts] of told) {
     chat.service.turn(turn => playTurn(turn, events));
     const completed = ofType(await chat.send('Go'), 'complete')[0].session.messages;
     if (events.includes('sum up')) all.splice(0, all.length, 'Sum');
+    if (events.includes('close')) all.length = 0;
     all.push('Go', ...texts);
     expect(textsOf(completed), events).toEqual(all);
     const last = completed.at(-1)!;
@@ -1256,6 +1273,20 @@ test('question and reply are stored once, however the service tells them in the 
       expect(last, events).toMatchObject({ reasoningItems: [{}] });
   }
   expect(textsOf((await chat.stored()).messages)).toEqual(all);
+});
+
+test('a reply that says the same as an earlier one has a time of its own, however the service tells it', async () => {
+  const chat = await engineForTest();
+  const times: unknown[] = [];
+  for (const events of ['end Done.', 'replace Done. | end Done.', 'add Done. | replace Done. | end']) {
+    chat.service.turn(turn => playTurn(turn, `say Done. | ${events}`));
+    await chat.send('Go');
+    const replies = (await chat.stored()).messages.filter(({ role }) => role === 'assistant');
+    const at = replies.at(-1)?.localMeta?.at;
+    expect(times).not.toContain(at);
+    times.push(at);
+    expect(replies.map(({ localMeta }) => localMeta?.at)).toEqual(times);
+  }
 });
 
 test.each([

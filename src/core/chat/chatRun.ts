@@ -29,6 +29,7 @@ import { chooseInApprovalForm, RunTools } from './runTools.ts';
 import { emitChat, keepUnsentMessage, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
 import { buildCompactedMessages, tellSummary } from './summaryCompaction.ts';
 import { generateTitle } from './titles.ts';
+import { lastSaid, takeToldWords } from './toldWords.ts';
 import { prepareTurn, untilStopped, type PreparedTurn } from './turnInput.ts';
 import {
   buildBackendErrorBoundaryMessage,
@@ -36,7 +37,6 @@ import {
   isToolTimeoutError,
   isTurnLimitError,
   isRefusedSignInMessage,
-  saysEndOf,
   shouldAppendErrorBoundary,
   shouldRollbackPendingTurn,
 } from './turnOutcome.ts';
@@ -81,14 +81,16 @@ class StreamState {
   completion: Completion | undefined;
   lastToolStep: { request: ToolRequest; envelope: ToolResultEnvelope } | undefined;
 
-  /** The service has added this message to the history, or has replaced that with one that ends with it. */
-  onHistoryTold(last: CanonicalMessage | undefined, isAdded: boolean) {
-    const isSaid = saysEndOf(this.assistantText, last);
-    if (isSaid) this.assistantText = '';
+  /** Answers the messages that the service has told just now of what was streamed. */
+  onHistoryTold(before: CanonicalMessage[], after: CanonicalMessage[], isAdded = false): CanonicalMessage[] {
+    const { left, told } = takeToldWords(this.assistantText, before, after);
+    this.assistantText = left;
+    const last = lastSaid(after);
     // What a summary ends with may also be an earlier step, whose tool call it has removed.
-    if (!isSaid && !isAdded) return;
+    if (!isAdded && (!last || !told.includes(last))) return told;
     const isReply = last?.role === 'assistant' && !last.toolCalls?.length;
     this.toldReply = isReply ? trimmedText(last.text) : '';
+    return told;
   }
 }
 
@@ -469,18 +471,19 @@ export class ChatRun {
       },
       onHistoryAppend: async message => {
         if (message.role === 'assistant' || message.role === 'tool') this.#hasCommittedToolHistory = true;
-        this.#stream.onHistoryTold(message, true);
         // The service has gone on from its step. If it hasn't told of that by now, it won't.
         if (message.role === 'assistant' && !message.toolCalls?.length) this.#stream.lastToolStep = undefined;
+        const { messages } = this.#history.session;
         await this.#history.commit(message);
+        this.#stream.onHistoryTold(messages, this.#history.session.messages, true);
       },
       onHistoryReplace: async messages => {
         const hasSummary = messages.some(isSummaryMessage);
         if (hasSummary) this.#stream.receivedSummaryHistory = true;
         this.#hasCommittedToolHistory = true;
-        this.#stream.onHistoryTold(messages.at(-1), false);
+        const told = this.#stream.onHistoryTold(this.#history.session.messages, messages);
         if (hasSummary) await this.#keepShownSteps();
-        await this.#history.replaceCanonicalMessages(messages, hasSummary ? 'summary' : 'backend');
+        await this.#history.replaceCanonicalMessages(messages, hasSummary ? 'summary' : 'backend', told);
       },
       onStatus: message => this.#publish({ type: 'status', sessionId, message }),
       onToolRequest: async request => {
@@ -624,6 +627,7 @@ export class ChatRun {
     const response = typeof fullResponse === 'string' ? fullResponse.trim() : '';
     const { assistantText, toldReply } = this.#stream;
     const message = await this.#history.endReply(response, assistantText.trim(), toldReply);
+    this.#stream.assistantText = '';
     if (typeof usage === 'object' && usage !== null) {
       const { session } = this.#history;
       const contextUsage = buildDesktopContextUsagePayload(this.#usageInput(usage, model, session));

@@ -18,6 +18,7 @@ import type { ChangeOptions } from '../storage/projectSessionFileStore.ts';
 import type { SessionFields } from '../storage/sessionRecord.ts';
 import type { ChatHost, SideRunHooks } from './chatHost.ts';
 import { stampPersistedSession } from './sessionWrites.ts';
+import { lastSaid } from './toldWords.ts';
 import { findFinalAssistantMessage } from './turnOutcome.ts';
 
 interface TurnStart {
@@ -57,6 +58,8 @@ export class RunHistory {
   #question: string | undefined;
   /** What the turn has ended with. A history that the service sends after that may lack it. */
   #reply = '';
+  /** Finds it there. */
+  #findReply = findReplyAtEnd;
   /** It was stored without the service, which may still add it. */
   #isReplyUntold = false;
   /** The steps that the last summary has taken out. The service may tell them again. */
@@ -165,6 +168,8 @@ export class RunHistory {
       this.#isReplyUntold = true;
     }
     this.#reply = reply?.toolCalls?.length ? '' : textOf(reply);
+    // Where a tool call follows it, it was an earlier step that said the last words.
+    this.#findReply = reply === lastSaid(this.session.messages) ? findReplyAtEnd : findFinalAssistantMessage;
     return reply;
   }
 
@@ -237,24 +242,34 @@ export class RunHistory {
   async replaceCanonicalMessages(
     incoming: CanonicalMessage[],
     reason: 'backend' | 'summary',
+    /** Those that say what was streamed last. */
+    told: CanonicalMessage[] = [],
   ): Promise<DesktopSession> {
     this.#question = undefined;
-    const lacksReply = this.#reply && !findReplyAtEnd(incoming, this.#reply);
+    const lacksReply = this.#reply && !this.#findReply(incoming, this.#reply);
     const reply: CanonicalMessage[] = lacksReply ? [{ role: 'assistant', text: this.#reply }] : [];
+    if (lacksReply) this.#isReplyUntold = true;
+    const newMessages = new Set<CanonicalMessage>();
     // What waits belongs to the latest call with its id.
     const normalized = [...incoming, ...reply]
       .filter(isStoredHistoryMessage)
       .toReversed()
-      .map(message => attachCallNote(normalizeCanonicalHistoryMessage(message), this.callNotes))
+      .map(message => {
+        const noted = attachCallNote(normalizeCanonicalHistoryMessage(message), this.callNotes);
+        if (!told.includes(message)) return noted;
+        const stamped = stampAssistantMessageTime(noted);
+        newMessages.add(stamped);
+        return stamped;
+      })
       .reverse();
     const saved = await this.#enqueue(session => {
       this.#isReplyNew = false;
       // Loading would leave out the rest, and positions would no longer mean the same to all.
       const earlier = [...this.#summarisedSteps, ...session.messages];
-      const messages = sanitizeRunningHistory(withLocalMetaOf(normalized, earlier));
+      const messages = sanitizeRunningHistory(withLocalMetaOf(normalized, earlier, newMessages));
       // The service may tell its reply here first.
-      const last = messages.pop();
-      if (last) messages.push(stampAssistantMessageTime(last));
+      const last = lastSaid(messages);
+      if (last) messages[messages.indexOf(last)] = stampAssistantMessageTime(last);
       if (reason === 'summary') {
         this.#summarisedSteps = session.messages.filter(step => step.toolCallId || step.toolCalls?.length);
       }
@@ -354,7 +369,7 @@ const textOf = (message: CanonicalMessage | null | undefined) => message?.text?.
 
 /** An earlier step may have said the same. */
 function findReplyAtEnd(messages: CanonicalMessage[], text: string): CanonicalMessage | null {
-  const last = messages.at(-1);
+  const last = lastSaid(messages);
   return last?.role === 'assistant' && textOf(last) === text ? last : null;
 }
 
@@ -385,9 +400,14 @@ function withLocalMeta(message: CanonicalMessage, replaced: CanonicalMessage | u
 
 /**
  * The same for a whole history: messages that stayed keep their times, references and edits. Of messages that say
- * the same, the earlier ones are those that a summary has removed, so they are matched from the end.
+ * the same, the earlier ones are those that a summary has removed, so they are matched from the end. New ones have been
+ * none of the earlier, whatever they say.
  */
-function withLocalMetaOf(messages: CanonicalMessage[], earlier: CanonicalMessage[]): CanonicalMessage[] {
+function withLocalMetaOf(
+  messages: CanonicalMessage[],
+  earlier: CanonicalMessage[],
+  newMessages: Set<CanonicalMessage>,
+): CanonicalMessage[] {
   const localMetaByMessage = new Map<string, MessageLocalMeta[]>();
   for (const message of earlier) {
     if (!message.localMeta) continue;
@@ -397,6 +417,7 @@ function withLocalMetaOf(messages: CanonicalMessage[], earlier: CanonicalMessage
   return messages
     .toReversed()
     .map(message => {
+      if (newMessages.has(message)) return message;
       const localMeta = localMetaByMessage.get(keyOf(message))?.pop();
       return localMeta ? { ...message, localMeta: { ...localMeta, ...message.localMeta } } : message;
     })

@@ -59,12 +59,6 @@ export function findFinalAssistantMessage(
   return null;
 }
 
-/** Whether the message is the assistant's and says what was streamed last. */
-export function saysEndOf(streamed: string, message: CanonicalMessage | undefined): boolean {
-  const words = message?.role === 'assistant' ? message.text?.trim() : '';
-  return Boolean(words) && streamed.trimEnd().endsWith(words!);
-}
-
 /** It says no more than that the sign-in was refused. */
 export function isRefusedSignInMessage(message: string): boolean {
   return /not authenticated|unauthorized|session expired|\b401\b/i.test(message);

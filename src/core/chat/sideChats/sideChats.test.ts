@@ -189,10 +189,13 @@ test.each([
   },
 );
 
-test('what the service has summed up with its words is not said again by a stop', async () => {
+test.each([
+  ['summed up with its words', 'say It seems. | sum up It seems. | say  But'],
+  ['told when the next words had begun', 'say It seems. | say  B | add It seems. | say ut'],
+])('what the service has %s is not said again by a stop', async (_told, events) => {
   const chat = await sideChatsForTest();
   chat.service.turn(async turn => {
-    await playTurn(turn, 'say It seems. | sum up It seems. | say  But');
+    await playTurn(turn, events);
     await turn.pause(60_000);
   });
   const sent = chat.send('Why?');
@@ -200,7 +203,20 @@ test('what the service has summed up with its words is not said again by a stop'
   await chat.sideChats.stop(chat.id, 'side-chat');
   await sent;
   await chat.send('Go on');
-  expect(textsOf(chat.sentMessages()).slice(1)).toEqual(['Why?', 'It seems.', ' But', 'Go on']);
+  expect(textsOf(chat.sentMessages()).slice(-4)).toEqual(['Why?', 'It seems.', ' But', 'Go on']);
+});
+
+test('words before a tool call that ends the turn are not said again behind it', async () => {
+  const chat = await sideChatsForTest();
+  chat.service.turn(turn => playTurn(turn, 'add Fine. | call | end Fine.'));
+  await chat.send('Look');
+  const { transcript } = await chat.load();
+  expect(transcript.map(({ toolName, text }) => toolName ?? text)).toEqual([
+    'Look',
+    'Fine.',
+    '',
+    'read_file',
+  ]);
 });
 
 test('a stop before the run has begun keeps the question', async () => {
@@ -471,12 +487,18 @@ test('a reply stands once in a side chat, behind all its steps, however the serv
     // The same words as in a step before it.
     'say Fine. | call | say Fine. | sum up Fine. | end Fine.',
     'say Fine. | call | call | sum up Fine. | say Fine. | end Fine.',
+    'say Look. | call | say Fine. | add Fine. | end Fine. | sum up | add Fine.',
+    'say Look. | call | say Fine. | close Fine. | end Fine.',
+    'say Look. | call | say Fine. | end Fine. | close Fine.',
+    'say Look. | say  Fine. | add Look. | end Fine.',
   ];
+  const isSaid = ({ role }: CanonicalMessage) => role !== 'system';
   const all: string[] = [];
   for (const events of told) {
     chat.service.turn(turn => playTurn(turn, events));
     await chat.send('Look');
     const steps = events.split(' | ').slice(0, events.split(' | ').lastIndexOf('call') + 1);
+    if (events.includes('add Look.')) steps.push('say Look.');
     const said = steps.flatMap((step, index) => {
       if (step !== 'call') return step.slice('say '.length);
       return steps[index - 1] === 'call' ? ['', 'read_file'] : 'read_file';
@@ -484,12 +506,12 @@ test('a reply stands once in a side chat, behind all its steps, however the serv
     all.push('Look', ...said, 'Fine.');
     const { messages, transcript } = await chat.load();
     expect(
-      transcript.map(({ toolName, text }) => toolName ?? text),
+      transcript.filter(isSaid).map(({ toolName, text }) => toolName ?? text),
       events,
     ).toEqual(all);
     expect(textsOf(messages.slice(-2)), events).toEqual(['Look', 'Fine.']);
     await chat.send('And?');
-    const [reply, question] = chat.sentMessages().slice(-2);
+    const [reply, question] = chat.sentMessages().filter(isSaid).slice(-2);
     expect([reply.text, question.text], events).toEqual(['Fine.', 'And?']);
     all.push('And?', (await chat.load()).messages.at(-1)!.text);
   }

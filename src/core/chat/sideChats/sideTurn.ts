@@ -6,7 +6,7 @@ import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../pro
 import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { withoutUnseen } from '../runEvents.ts';
-import { saysEndOf } from '../turnOutcome.ts';
+import { lastSaid, takeToldWords } from '../toldWords.ts';
 import { SESSION_EXPIRED } from '../../../protocol/conversation.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
@@ -96,6 +96,8 @@ export class SideTurn implements SideRunHooks {
   // ------------------------------------------------------------ what the run tells
 
   async save(session: DesktopSession): Promise<DesktopSession> {
+    if (session.messages !== this.#canonical)
+      this.#unsavedText = takeToldWords(this.#unsavedText, this.#canonical, session.messages).left;
     this.#canonical = session.messages;
     this.captureTurn(session.messages);
     this.#codexConnection = session.codexConnection;
@@ -120,7 +122,8 @@ export class SideTurn implements SideRunHooks {
         break;
       case 'assistant_message':
         this.#replaceReply(event.message.text ?? '');
-        if (!event.message.toolCalls?.length) this.#lastMessage = event.message;
+        // Where a tool call follows it, it is among the messages above.
+        if (event.message === lastSaid(this.#canonical)) this.#lastMessage = event.message;
         break;
       case 'summary':
         this.view.meter = undefined;
@@ -210,14 +213,12 @@ export class SideTurn implements SideRunHooks {
   }
 
   #onHistoryAppend(message: CanonicalMessage) {
-    if (message.role === 'assistant') this.#unsavedText = '';
     if (this.#detached && !this.#turnMessages.includes(message)) {
       this.#turnMessages = [...this.#turnMessages, message];
     }
   }
 
   #onHistoryReplace({ messages, reason }: Extract<ChatEvent, { type: 'history_replace' }>) {
-    if (reason === 'backend' || saysEndOf(this.#unsavedText, messages.at(-1))) this.#unsavedText = '';
     if (reason !== 'backend' || !this.#detached) return;
     // The service sends a message again when there is more of it.
     this.#turnMessages = this.#turnMessages.map(
@@ -268,7 +269,13 @@ export class SideTurn implements SideRunHooks {
 
   #shownTurn(): CanonicalMessage[] {
     const messages = this.#lastMessage ? [...this.#turnMessages, this.#lastMessage] : this.#turnMessages;
-    return messages.filter((message, index) => !isSaidAgain(message, messages[index - 1]));
+    let previous: CanonicalMessage | undefined;
+    return messages.filter(message => {
+      const isRepeated = isSaidAgain(message, previous);
+      // A summary may stand between the two.
+      if (message.role !== 'system') previous = message;
+      return !isRepeated;
+    });
   }
 
   // ------------------------------------------------------------ the file
@@ -325,7 +332,9 @@ function hasAllSteps(turn: CanonicalMessage[], known: CanonicalMessage[]) {
 }
 
 /** A reply that a summary has removed comes into the history once more. With nothing in between it was said once. */
-function isSaidAgain({ role, text, toolCalls }: CanonicalMessage, previous: CanonicalMessage | undefined) {
+function isSaidAgain(message: CanonicalMessage, previous: CanonicalMessage | undefined) {
+  if (message === previous) return true;
+  const { role, text, toolCalls } = message;
   const words = text?.trim();
   if (role !== 'assistant' || toolCalls?.length || !words) return false;
   return previous?.role === 'assistant' && previous.text?.trim() === words;

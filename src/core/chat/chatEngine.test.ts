@@ -1257,6 +1257,7 @@ test('question and reply are stored once, however the service tells them in the 
     // The last words stand beside a call, or before it.
     ['say Fine. | call | end Fine.', ['Fine.', '{}']],
     ['add Fine. | call | end Fine. | replace', ['Fine.', '', '{}']],
+    ['say Look. | call | say Fine. | call | end Look. Fine.', ['Look.', '{}', 'Fine.', '{}']],
   ];
   const all: string[] = [];
   for (const [events, texts] of told) {
@@ -1318,6 +1319,24 @@ test.each([
     expect(textsOf((await chat.stored()).messages.slice(1))).toEqual(texts);
   },
 );
+
+test('a reply that ends with the words of a tool call is stored, also when the service tells of the call only then', async () => {
+  const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));
+  chat.service.answer('/api/tool-result', { status: 200, body: {} });
+  chat.service.turn(async turn => {
+    turn.event('session', { sessionId: turn.sessionId });
+    turn.token('OK');
+    const request = { tool: 'list_dir', args: {}, toolCallId: 'c', toolCallArguments: '{}' };
+    turn.event('tool_request', { toolId: 't', ...request, assistantText: 'OK', assistantTextStreamed: true });
+    turn.token('All is OK');
+    const call = { role: 'assistant' as const, text: 'OK', toolCalls: [toolCall('c')] };
+    turn.event('history_append', { message: call });
+    turn.event('history_append', { message: { role: 'tool', text: '{}', toolCallId: 'c' } });
+    turn.event('complete', { full_response: '', parsed: null, usage: turn.usage(), model: 'auto' });
+  });
+  await chat.send('Go');
+  expect(textsOf((await chat.stored()).messages)).toEqual(['Go', 'OK', '{}', 'All is OK']);
+});
 
 test('a turn that has used up its steps says so until it is continued', async () => {
   const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: {} })));

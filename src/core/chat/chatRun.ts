@@ -80,10 +80,11 @@ class StreamState {
   receivedSummaryHistory = false;
   completion: Completion | undefined;
   lastToolStep: { request: ToolRequest; envelope: ToolResultEnvelope } | undefined;
+  readonly requestedCallIds = new Set<string>();
 
   /** Answers the messages that the service has told just now of what was streamed. */
   onHistoryTold(before: CanonicalMessage[], after: CanonicalMessage[], isAdded = false): CanonicalMessage[] {
-    const { left, told } = takeToldWords(this.assistantText, before, after);
+    const { left, told } = takeToldWords(this.assistantText, before, after, this.requestedCallIds);
     this.assistantText = left;
     const last = lastSaid(after);
     // What a summary ends with may also be an earlier step, whose tool call it has removed.
@@ -490,6 +491,7 @@ export class ChatRun {
         // It belongs to the message of the call.
         this.#stream.assistantText = '';
         this.#stream.toldReply = '';
+        if (request.toolCallId) this.#stream.requestedCallIds.add(request.toolCallId);
         const envelope = await this.#tools.onToolRequest(request);
         this.#stream.lastToolStep = { request, envelope };
         return envelope;

@@ -18,7 +18,7 @@ import type { ChangeOptions } from '../storage/projectSessionFileStore.ts';
 import type { SessionFields } from '../storage/sessionRecord.ts';
 import type { ChatHost, SideRunHooks } from './chatHost.ts';
 import { stampPersistedSession } from './sessionWrites.ts';
-import { lastSaid } from './toldWords.ts';
+import { lastSaid, repliesOfLatestTurn } from './toldWords.ts';
 import { findFinalAssistantMessage } from './turnOutcome.ts';
 
 interface TurnStart {
@@ -161,7 +161,7 @@ export class RunHistory {
     let reply: CanonicalMessage | null = null;
     if (text && text === told) reply = findReplyAtEnd(messages, text);
     // What was streamed is new, also where it says the same as an earlier step.
-    else if (!streamed) reply = findFinalAssistantMessage(messages, text);
+    else if (!streamed) reply = findFinalAssistantMessage(messages, text) ?? lastOfSteps(messages, text);
     if (!reply && text) {
       const session = await this.appendCanonicalMessage({ role: 'assistant', text });
       reply = findFinalAssistantMessage(session.messages, text);
@@ -366,6 +366,16 @@ export function truncateMessagesForEditedUserTurn(
 }
 
 const textOf = (message: CanonicalMessage | null | undefined) => message?.text?.trim() ?? '';
+
+/** The last step, if the turn has ended with these words step by step. */
+function lastOfSteps(messages: CanonicalMessage[], text: string): CanonicalMessage | null {
+  const steps = repliesOfLatestTurn(messages);
+  const isEnd = (index: number) =>
+    withoutSpace(steps.slice(index).map(textOf).join('')) === withoutSpace(text);
+  return steps.some((_, index) => isEnd(index)) ? steps.at(-1)! : null;
+}
+
+const withoutSpace = (text: string) => text.replace(/\s+/g, '');
 
 /** An earlier step may have said the same. */
 function findReplyAtEnd(messages: CanonicalMessage[], text: string): CanonicalMessage | null {

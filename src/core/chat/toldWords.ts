@@ -9,6 +9,8 @@ export function takeToldWords(
   streamed: string,
   before: CanonicalMessage[],
   after: CanonicalMessage[],
+  /** Of tools that ran already. What was streamed before them counts as theirs since then. */
+  requestedCallIds: ReadonlySet<string> = new Set(),
 ): { left: string; told: CanonicalMessage[] } {
   const known = repliesOfLatestTurn(before);
   const told: CanonicalMessage[] = [];
@@ -16,6 +18,7 @@ export function takeToldWords(
   for (const reply of repliesOfLatestTurn(after)) {
     const index = known.findIndex(earlier => isSameReply(earlier, reply));
     const [earlier] = index === -1 ? [] : known.splice(index, 1);
+    if (reply.toolCalls?.some(({ id }) => requestedCallIds.has(id))) continue;
     const rest = earlier ? behind(left, addedText(earlier, reply)) : behindOrBefore(left, textOf(reply));
     if (rest === undefined) continue;
     left = rest;
@@ -30,7 +33,7 @@ export function takeToldWords(
 /** A summary may stand behind it. */
 export const lastSaid = (messages: CanonicalMessage[]) => messages.findLast(({ role }) => role !== 'system');
 
-function repliesOfLatestTurn(messages: CanonicalMessage[]) {
+export function repliesOfLatestTurn(messages: CanonicalMessage[]) {
   const question = messages.findLastIndex(({ role }) => role === 'user');
   return messages.slice(question + 1).filter(({ role }) => role === 'assistant');
 }

@@ -242,13 +242,13 @@ export class ChatEvents {
     const { begun } = this.#app.runOf(id) ?? {};
     if (!begun) return messages;
     const question = messages.findLastIndex(({ role }) => role === 'user');
-    if (isSameQuestion(messages[question], begun.userMessage?.message)) {
-      // A summary behind the question stands for what was before it, too.
-      return messages.filter((message, index) => index <= question || isSummaryMessage(message));
-    }
-    const isOfRun = (message: CanonicalMessage) => timeOf(getMessageTime(message)) >= begun.startedAt;
+    const isAnswer = isSameQuestion(messages[question], begun.userMessage?.message);
+    const isOfRun = (message: CanonicalMessage) =>
+      isAnswer || timeOf(getMessageTime(message)) >= begun.startedAt;
     const first = messages.findIndex((message, index) => index > question && isOfRun(message));
-    return first === -1 ? messages : messages.slice(0, first);
+    if (first === -1) return messages;
+    // A summary behind the question stands for what was before it, too.
+    return messages.filter((message, index) => index < first || isSummaryMessage(message));
   }
 
   /** Its page has gone; this one does what that one would have done. */

@@ -129,6 +129,8 @@ test('what is typed into a file is saved, however long that gets and whatever be
   await panel.type('textbox', /a\.txt/, 'the end');
   await app.press('Control+s');
   await expect.poll(saved).toBe(`${text.repeat(61 * 41)}the end`);
+  // The application hears of it a moment later, and would ask about a file that is another one by then.
+  await panel.waitForGone('img', 'Unsaved changes');
 
   await rm(folder, { recursive: true });
   await mkdir(folder);

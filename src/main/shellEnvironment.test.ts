@@ -1,5 +1,5 @@
 import { exec } from 'node:child_process';
-import { chmod, mkdtemp, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promises';
+import { chmod, mkdtemp, readdir, readFile, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir, userInfo } from 'node:os';
 import { delimiter, join } from 'node:path';
 import { setTimeout } from 'node:timers/promises';
@@ -54,7 +54,7 @@ test.skipIf(process.platform === 'win32')(
     for (const name of Object.keys(named)) vi.stubEnv(name, '');
     await leaveStartFolder();
     expect(Object.keys(process.env).filter(name => name in named)).toEqual([]);
-    expect(process.cwd()).toBe(userInfo().homedir);
+    expect(process.cwd()).toBe(await realpath(userInfo().homedir));
 
     vi.stubEnv('HOME', join(start, 'missing'));
     await leaveStartFolder();

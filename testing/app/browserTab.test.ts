@@ -441,6 +441,8 @@ test('what can’t be loaded is explained, and loads once it can be', async () =
   await expect.poll(() => shownAddress(app)).toBe(`http://${address}/next`);
   page.session.send('Page.crash').catch(() => {});
   await expect.poll(() => app.text('alert')).toContain('The page crashed.');
+  // Whoever was writing in it.
+  await expect.poll(() => app.findAll('textbox', 'Address')).toMatchObject([{ focused: true }]);
   await app.click('button', 'Reload');
   await app.waitForGone('alert');
   expect(await shownAddress(app)).toBe(`http://${address}/next`);

@@ -147,6 +147,12 @@ test.each<[string, TranscriptRow[], CanonicalMessage[], string[]]>([
     [...outlineOfOne, 'ask two', 'llm_message Look. Run.', 'approved $ make 2', 'llm_message Second', notice],
   ],
   [
+    'also when the summary has removed their question',
+    [...one, ...rowsOf(question('two'), reply('Look. Run.'), ...ran('2'), reply('Second'))],
+    [summary, reply('Look.'), reply('Run.'), ...ran('2'), reply('Second')],
+    [...outlineOfOne, 'ask two', 'llm_message Look. Run.', 'approved $ make 2', 'llm_message Second', notice],
+  ],
+  [
     'a message of long ago has no id, but its row may have got one',
     [...one, ...two],
     [summary, user('one'), ...ran('1'), reply('First'), ...twoTold],

@@ -72,7 +72,7 @@ export function joinToHistory(
   if (joined.length === 0 || told.length === 0) {
     // The question is gone, but its turn may have gone on while no page was there.
     const built = historyToRows(ending, conversationId, workspaceName);
-    const unseen = built.slice(compareTurn(shown.at(-1) ?? head, built).shownCount);
+    const unseen = built.slice(compareTurn(shown.at(-1) ?? head, built, true).shownCount);
     noticePlace = joined.length;
     joined.push(...withoutPlaces(unseen, conversationId));
   }

@@ -261,7 +261,7 @@ export function installGuestElement(line: Line): () => boolean {
           return;
         }
         // What it shows may never let go.
-        frame.remove();
+        this.#removeFrame();
         this.#begin(this.#addFrame());
       });
     }
@@ -275,9 +275,15 @@ export function installGuestElement(line: Line): () => boolean {
       this.#token = '';
       this.#id = null;
       this.#state = blank;
+      this.#removeFrame();
+    }
+
+    /** Whoever was in its page waits for the next one. */
+    #removeFrame() {
+      this.#takesFocus = false;
+      if (hasKeyboard(this)) this.focus();
       this.#frame?.remove();
       this.#frame = null;
-      this.#takesFocus = false;
     }
 
     /** In place of a page that never lets go. */

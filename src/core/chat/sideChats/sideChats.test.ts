@@ -192,6 +192,7 @@ test.each([
 test.each([
   ['summed up with its words', 'say It seems. | sum up It seems. | say  But'],
   ['told when the next words had begun', 'say It seems. | say  B | add It seems. | say ut'],
+  ['told in other words', 'say It  seems. | add It seems. | say  But'],
 ])('what the service has %s is not said again by a stop', async (_told, events) => {
   const chat = await sideChatsForTest();
   chat.service.turn(async turn => {

@@ -96,8 +96,14 @@ export class SideTurn implements SideRunHooks {
   // ------------------------------------------------------------ what the run tells
 
   async save(session: DesktopSession): Promise<DesktopSession> {
-    if (session.messages !== this.#canonical)
-      this.#unsavedText = takeToldWords(this.#unsavedText, this.#canonical, session.messages).left;
+    if (session.messages !== this.#canonical) {
+      const { left, told } = takeToldWords(this.#unsavedText, this.#canonical, session.messages);
+      const last = lastSaid(session.messages);
+      const isAdded = session.messages.length > this.#canonical.length;
+      // A step may be told in other words than it was streamed in.
+      const isOther = isAdded && told.length === 0 && last?.role === 'assistant' && last.text?.trim();
+      this.#unsavedText = isOther ? '' : left;
+    }
     this.#canonical = session.messages;
     this.captureTurn(session.messages);
     this.#codexConnection = session.codexConnection;

@@ -269,7 +269,13 @@ test('whoever writes in a web page goes on there, whatever they open and close m
   await expect.poll(focused).not.toBe('orvanteel-guest');
   await app.resize(1400, 900);
   await expect.poll(focused).toBe('orvanteel-guest');
-  await (await app.guest()).waitUntil(() => document.hasFocus());
+  const page = await app.guest();
+  await page.waitUntil(() => document.hasFocus());
+  await page.evaluate('void setTimeout(alert)');
+  await app.waitFor('alertdialog');
+  await app.press('a');
+  await app.press('Escape');
+  await expect.poll(focused).toBe('orvanteel-guest');
 });
 
 test('the application ends once a file that is being downloaded is whole', async () => {

@@ -10,6 +10,10 @@ import { useAppStore } from '../../state/useApp.ts';
 
 /** What lies above the composer takes the keys for itself. */
 const OPEN_LAYER = '.app-menu, dialog[open]';
+/** A file that is only shown is read by keyboard, too, a web page may still be on its way, and a question of its own comes
+ *  while somebody writes in it. */
+const OTHER_TAKERS =
+  'input, textarea, select, [role=textbox][contenteditable=false], orvanteel-guest, .browser-dialog *';
 const COMPOSER = ':is(.webview-composer, .welcome-composer) [contenteditable]:not([contenteditable="false"])';
 
 /** The shortcuts of the panes, from the keyboard, the application menu and the pages of the built-in browser. Behind an
@@ -72,12 +76,7 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
       if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       const focused = document.activeElement;
-      // A file that is only shown is read by keyboard, too, and a web page may still be on its way.
-      if (
-        focused?.matches('input, textarea, select, orvanteel-guest, [role=textbox][contenteditable=false]') ||
-        document.querySelector(OPEN_LAYER)
-      )
-        return;
+      if (focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
       if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();
       // An input method that has taken the key goes on writing where the focus was then.

@@ -243,6 +243,7 @@ test('whoever writes in a web page goes on there, whatever they open and close m
   const app = await openTab();
   await go(app, `${address}/start`);
   await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
   const focused = () =>
     app.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.localName);
   const at = await app.evaluate(() => {
@@ -265,11 +266,14 @@ test('whoever writes in a web page goes on there, whatever they open and close m
   await app.click('menuitem', 'View');
   await app.press('Escape');
   await expect.poll(focused).toBe('orvanteel-guest');
+  await app.drag('separator', 'Resize right panel', { x: -20 });
+  await page.waitUntil(() => document.hasFocus());
+  await app.click('button', 'Close Open file');
+  await page.waitUntil(() => document.hasFocus());
   await app.resize(560, 900);
   await expect.poll(focused).not.toBe('orvanteel-guest');
   await app.resize(1400, 900);
   await expect.poll(focused).toBe('orvanteel-guest');
-  const page = await app.guest();
   await page.waitUntil(() => document.hasFocus());
   await page.evaluate('void setTimeout(alert)');
   await app.waitFor('alertdialog');

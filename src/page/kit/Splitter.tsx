@@ -1,5 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react';
 import { classNames } from './classNames.ts';
+import { leaveFocusAfter } from './keepFocus.ts';
 import { useLatest } from './useLatest.ts';
 import './Splitter.css';
 
@@ -36,10 +37,11 @@ export function Splitter({
   const endDrag = useRef<(() => void) | null>(null);
   useEffect(() => () => endDrag.current?.(), []);
 
-  const startDrag = (event: MouseEvent) => {
+  const startDrag = (event: MouseEvent<HTMLElement>) => {
     if (event.button !== 0) return;
     event.preventDefault();
     endDrag.current?.();
+    const handle = event.currentTarget;
     const axis = orientation === 'vertical' ? 'clientX' : 'clientY';
     let last = event[axis];
     const { body } = document;
@@ -64,6 +66,8 @@ export function Splitter({
       removeEventListener('mouseup', end);
       removeEventListener('blur', end);
       callbacks.current.onResizeEnd?.();
+      // Earlier, the window could lose the focus by it, which ends the drag.
+      leaveFocusAfter(handle);
     };
     addEventListener('mousemove', onMove);
     addEventListener('mouseup', end);

@@ -14,7 +14,7 @@ const HIDDEN = '[inert][aria-hidden="true"]';
 /** Shows or hides a pane. */
 export const PANE_BUTTON = '[data-pane-button]';
 /** What calls `leaveFocus`. */
-const LEAVES_FOCUS = `${PANE_BUTTON}, .panel-tab`;
+const LEAVES_FOCUS = `${PANE_BUTTON}, .panel-tab, .splitter`;
 
 /** What had the focus last in each pane, the latest at the end. */
 const lastInPane = new Map<Element, HTMLElement>();
@@ -54,12 +54,16 @@ let isFocusLeft = false;
 
 /** As `onMouseDown`: whoever presses this writes on where they are. */
 export function leaveFocus(event: MouseEvent<HTMLElement>) {
-  isFocusLeft = true;
   event.preventDefault();
-  if (!isGuest(lastPlace())) return;
-  // A web page loses the focus to the mouse in any case, and gets it back only from something that has taken it.
   const { currentTarget } = event;
-  (currentTarget.querySelector<HTMLElement>('[role="tab"]') ?? currentTarget).focus({ preventScroll: true });
+  leaveFocusAfter(currentTarget.querySelector<HTMLElement>('[role="tab"]') ?? currentTarget);
+}
+
+/** For what was dragged, once the mouse lets it go. */
+export function leaveFocusAfter(dragged: HTMLElement) {
+  isFocusLeft = true;
+  // A web page loses the focus to the mouse in any case, and gets it back only from something that has taken it.
+  if (isGuest(lastPlace())) dragged.focus({ preventScroll: true });
 }
 
 /** What gets the focus back from a menu or a dialog that opens now. */
@@ -141,8 +145,9 @@ export function keepFocus() {
   for (const type of ['pointerdown', 'keydown']) addEventListener(type, () => (isFocusLeft = false), true);
   const giveBack = () => {
     const place = focusedBefore();
-    if (place instanceof HTMLElement && place !== document.activeElement)
-      place.focus({ preventScroll: true });
+    // While nothing has the focus, the browser may name a web page that has lost it.
+    const hasFocus = place === document.activeElement && !(isFocusLeft && isGuest(place));
+    if (place instanceof HTMLElement && !hasFocus) place.focus({ preventScroll: true });
   };
   // What the press has opened or closed may have taken it by then.
   for (const type of ['click', 'auxclick']) addEventListener(type, () => setTimeout(giveBack), true);

@@ -1,6 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react';
 import { classNames } from './classNames.ts';
-import { leaveFocusAfter } from './keepFocus.ts';
+import { leaveFocus } from './keepFocus.ts';
 import { useLatest } from './useLatest.ts';
 import './Splitter.css';
 
@@ -39,9 +39,8 @@ export function Splitter({
 
   const startDrag = (event: MouseEvent<HTMLElement>) => {
     if (event.button !== 0) return;
-    event.preventDefault();
+    leaveFocus(event);
     endDrag.current?.();
-    const handle = event.currentTarget;
     const axis = orientation === 'vertical' ? 'clientX' : 'clientY';
     let last = event[axis];
     const { body } = document;
@@ -66,8 +65,6 @@ export function Splitter({
       removeEventListener('mouseup', end);
       removeEventListener('blur', end);
       callbacks.current.onResizeEnd?.();
-      // Earlier, the window could lose the focus by it, which ends the drag.
-      leaveFocusAfter(handle);
     };
     addEventListener('mousemove', onMove);
     addEventListener('mouseup', end);

@@ -49,28 +49,21 @@ export function noteUserAsks() {
   setTimeout(() => (isAsked = false));
 }
 
-/** The last press of the mouse was on what leaves the focus where it was. */
-let isFocusLeft = false;
+/** What the last press of the mouse was on, if that leaves the focus where it was. */
+let leavesFocus: HTMLElement | null = null;
 
 /** As `onMouseDown`: whoever presses this writes on where they are. */
 export function leaveFocus(event: MouseEvent<HTMLElement>) {
   event.preventDefault();
   const { currentTarget } = event;
-  leaveFocusAfter(currentTarget.querySelector<HTMLElement>('[role="tab"]') ?? currentTarget);
-}
-
-/** For what was dragged, once the mouse lets it go. */
-export function leaveFocusAfter(dragged: HTMLElement) {
-  isFocusLeft = true;
-  // A web page loses the focus to the mouse in any case, and gets it back only from something that has taken it.
-  if (isGuest(lastPlace())) dragged.focus({ preventScroll: true });
+  leavesFocus = currentTarget.querySelector<HTMLElement>('[role="tab"]') ?? currentTarget;
 }
 
 /** What gets the focus back from a menu or a dialog that opens now. */
 export function focusedBefore(): Element | null {
   const { activeElement, body } = document;
   const isPressed = activeElement === body || activeElement?.closest(LEAVES_FOCUS);
-  return (isFocusLeft && isPressed && lastPlace()) || activeElement;
+  return (leavesFocus && isPressed && lastPlace()) || activeElement;
 }
 
 /** Where an element stands, as long as its parent stays. */
@@ -142,11 +135,17 @@ export function keepFocus() {
 
   addEventListener('pointerdown', () => (isByMouse = true), true);
   addEventListener('keydown', () => (isByMouse = false), true);
-  for (const type of ['pointerdown', 'keydown']) addEventListener(type, () => (isFocusLeft = false), true);
+  for (const type of ['pointerdown', 'keydown']) addEventListener(type, () => (leavesFocus = null), true);
+  // A web page loses the focus to the mouse in any case, and gets it back only from something that has taken it. Before
+  // the mouse lets go, the page may take it back itself, and lose it again.
+  const takeFromGuest = () => {
+    if (isGuest(lastPlace())) leavesFocus?.focus({ preventScroll: true });
+  };
+  addEventListener('mouseup', takeFromGuest, true);
   const giveBack = () => {
     const place = focusedBefore();
     // While nothing has the focus, the browser may name a web page that has lost it.
-    const hasFocus = place === document.activeElement && !(isFocusLeft && isGuest(place));
+    const hasFocus = place === document.activeElement && !(leavesFocus && isGuest(place));
     if (place instanceof HTMLElement && !hasFocus) place.focus({ preventScroll: true });
   };
   // What the press has opened or closed may have taken it by then.
@@ -176,7 +175,7 @@ export function keepFocus() {
     const place = activeElement === body ? target : activeElement;
     const pane = place instanceof Element && place.closest(PANE);
     if (!pane || !(activeElement instanceof HTMLElement)) return;
-    if (isFocusLeft && place.closest(LEAVES_FOCUS)) return;
+    if (leavesFocus && (activeElement === body || place.closest(LEAVES_FOCUS))) return;
     lastInPane.delete(pane);
     lastInPane.set(pane, activeElement);
   };

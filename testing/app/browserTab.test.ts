@@ -13,6 +13,7 @@ import { freePort, startSite, type Site } from '../site.ts';
 
 const sent: string[] = [];
 let finishLongFile = () => {};
+let finishPage = () => {};
 const answer: RequestListener = ({ url, method }, response) => {
   sent.push(url!);
   if (url === '/long') {
@@ -25,6 +26,10 @@ const answer: RequestListener = ({ url, method }, response) => {
   }
   if (url === '/gone') return response.writeHead(404).end();
   if (url === '/never') return;
+  if (url === '/later') {
+    finishPage = () => response.end('<!doctype html><title>Page /later</title>');
+    return;
+  }
   if (url === '/mail') return response.writeHead(302, { location: 'mailto:frame@tides.test' }).end();
   response.writeHead(200, { 'content-type': 'text/html' });
   response.end(`<!doctype html><title>Page ${url}${method === 'POST' ? ' by POST' : ''}</title>
@@ -237,6 +242,23 @@ test('whoever presses a link to a new page writes nowhere else, and may enter an
   await go(app, `${address}/typed`);
   await app.waitFor('tab', /^Page \/typed/);
   expect(await app.findAll('textbox', /^Message…/)).toMatchObject([{ value: '' }]);
+});
+
+test('a new page has the keyboard also if a menu was open when it came', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.evaluate(`document.querySelector('[target]').href = '/later'`);
+  await page.click('link', 'elsewhere');
+  await app.waitUntil(() => document.activeElement === document.querySelectorAll('orvanteel-guest')[1]);
+  await app.click('menuitem', 'View');
+  await expect.poll(() => sent).toContain('/later');
+  finishPage();
+  const opened = await app.guest(1);
+  await opened.waitUntil(() => document.title === 'Page /later');
+  await app.press('Escape');
+  await opened.waitUntil(() => document.hasFocus());
 });
 
 test('whoever writes in a web page goes on there, whatever they open and close meanwhile', async () => {

@@ -139,7 +139,7 @@ export function keepFocus() {
   // A web page loses the focus to the mouse in any case, and gets it back only from something that has taken it. Before
   // the mouse lets go, the page may take it back itself, and lose it again.
   const takeFromGuest = () => {
-    if (isGuest(lastPlace())) leavesFocus?.focus({ preventScroll: true });
+    if (isGuest(focusedBefore())) leavesFocus?.focus({ preventScroll: true });
   };
   addEventListener('mouseup', takeFromGuest, true);
   const giveBack = () => {

@@ -77,6 +77,8 @@ export function installGuestElement(line: Line): () => boolean {
       this.#inertSign.className = 'inert';
       this.#place.className = 'place';
       this.#place.tabIndex = -1;
+      // A menu may have been open when the page came, and gives the focus back to where it was.
+      this.#place.addEventListener('focus', () => this.#takesFocus && this.focus());
       this.#root.append(this.#inertSign, this.#place);
       new ResizeObserver(() => {
         if (!this.#isInert()) {

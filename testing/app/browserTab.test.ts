@@ -77,6 +77,18 @@ async function openTab(start = sharedApp) {
   return app;
 }
 
+/** Of a web page, which opens it in a tab of its own. */
+async function pressLinkTo(path: string) {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.evaluate(`document.querySelector('[target]').href = '${path}'`);
+  await page.click('link', 'elsewhere');
+  await app.waitUntil(() => document.activeElement === document.querySelectorAll('orvanteel-guest')[1]);
+  return app;
+}
+
 async function openGallery(conversation: string) {
   const app = await sharedApp({ program: GALLERY });
   // The page gets 960 by 700 of it.
@@ -229,13 +241,7 @@ test('the keyboard goes along to a page that another one has opened, and back', 
 });
 
 test('whoever presses a link to a new page writes nowhere else, and may enter another address at once', async () => {
-  const app = await openTab();
-  await go(app, `${address}/start`);
-  await app.waitFor('tab', /^Page \/start/);
-  const page = await app.guest();
-  await page.evaluate(`document.querySelector('[target]').href = '/never'`);
-  await page.click('link', 'elsewhere');
-  await app.waitUntil(() => document.activeElement === document.querySelectorAll('orvanteel-guest')[1]);
+  const app = await pressLinkTo('/never');
   await app.press('a');
   await app.press('Control+L');
   await expect.poll(() => app.findAll('textbox', 'Address')).toMatchObject([{ focused: true }]);
@@ -245,13 +251,7 @@ test('whoever presses a link to a new page writes nowhere else, and may enter an
 });
 
 test('a new page has the keyboard also if a menu was open when it came', async () => {
-  const app = await openTab();
-  await go(app, `${address}/start`);
-  await app.waitFor('tab', /^Page \/start/);
-  const page = await app.guest();
-  await page.evaluate(`document.querySelector('[target]').href = '/later'`);
-  await page.click('link', 'elsewhere');
-  await app.waitUntil(() => document.activeElement === document.querySelectorAll('orvanteel-guest')[1]);
+  const app = await pressLinkTo('/later');
   await app.click('menuitem', 'View');
   await expect.poll(() => sent).toContain('/later');
   finishPage();

@@ -144,9 +144,8 @@ export function keepFocus() {
   addEventListener('mouseup', takeFromGuest, true);
   const giveBack = () => {
     const place = focusedBefore();
-    // While nothing has the focus, the browser may name a web page that has lost it.
-    const hasFocus = place === document.activeElement && !(leavesFocus && isGuest(place));
-    if (place instanceof HTMLElement && !hasFocus) place.focus({ preventScroll: true });
+    if (place instanceof HTMLElement && place !== document.activeElement)
+      place.focus({ preventScroll: true });
   };
   // What the press has opened or closed may have taken it by then.
   for (const type of ['click', 'auxclick']) addEventListener(type, () => setTimeout(giveBack), true);

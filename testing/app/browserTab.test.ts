@@ -302,6 +302,13 @@ test('whoever writes in a web page goes on there, whatever they open and close m
   await app.press('a');
   await app.press('Escape');
   await expect.poll(focused).toBe('orvanteel-guest');
+
+  await app.click('button', 'Fill the window');
+  await page.waitUntil(() => document.hasFocus());
+  await expect.poll(focused).toBe('orvanteel-guest');
+  // Who wants to see the chat writes there.
+  await app.click('button', 'Show chat');
+  await expect.poll(focused).toMatch(/^Message…/);
 });
 
 test('the application ends once a file that is being downloaded is whole', async () => {

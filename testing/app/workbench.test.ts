@@ -302,6 +302,76 @@ test('a panel that is hidden and shown from the menu gives the focus back to who
   await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('a.txt');
 });
 
+test('whoever writes in a panel and presses a button of it writes on there', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': '' });
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  /** What has the keyboard, and the first line of what stands there. */
+  const focused = () =>
+    app.evaluate(() => {
+      const field = document.activeElement as HTMLInputElement;
+      return `${field.ariaLabel}: ${(field.value ?? field.innerText).split('\n')[0]!.replaceAll('\xa0', ' ')}`;
+    });
+  const write = async (text: string) => {
+    for (const letter of text) await app.press(letter);
+  };
+  /** For what can't be found by its name, or is disabled. */
+  const pressAt = async (place: string) => {
+    const { x, y } = await app.evaluate(selector => {
+      const { left, top, width, height } = document.querySelector(selector)!.getBoundingClientRect();
+      return { x: left + width / 2, y: top + height / 2 };
+    }, place);
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await app.session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount: 1 });
+  };
+
+  const files = panel.within('region', 'Files');
+  await files.click('treeitem', 'a.txt');
+  await panel.click('textbox', 'a.txt');
+  await pressAt('.file-toolbar .button:disabled');
+  await write('a');
+  for (const name of [
+    'Hide file tree',
+    'Show file tree',
+    'Refresh',
+    'New file',
+    'New tab',
+    'Fill the window',
+  ]) {
+    await panel.click('button', name);
+    if (name === 'New file') await app.waitFor('textbox', 'Name');
+    if (name === 'New tab') await app.waitFor('menu', name);
+    if (name.startsWith('New')) await app.press('Escape');
+  }
+  await pressAt('.cm-lineNumbers .cm-gutterElement:last-child');
+  await write(' b');
+  expect(await focused()).toBe('a.txt: a b');
+
+  await app.press('Control+f');
+  await write('a');
+  await panel.click('button', 'Next');
+  await panel.click('checkbox', 'Match case');
+  expect(await focused()).toBe('Find: a');
+  // By key it is left, but only for what stands beside it.
+  await app.press('Tab');
+  await write('c');
+  // Whoever wants to see the chat writes there.
+  await panel.click('button', 'Show chat');
+  await write('d');
+  expect(await focused()).toMatch(/^Message.*: d$/);
+  await panel.click('button', 'Refresh');
+  await write('e');
+  expect(await focused()).toMatch(/^Message.*: de$/);
+
+  await openFromNewTab(app, 'Changes');
+  await panel.click('textbox', 'Commit message');
+  await write('f');
+  await panel.within('region', 'a.txt').click('button', 'Stage a.txt');
+  await panel.waitFor('button', 'Commit 1 file');
+  await write(' g');
+  expect(await focused()).toBe('Commit message: f g');
+  expect(await panel.findAll('button', 'Commit 1 file')).toHaveLength(1);
+});
+
 test('two conversations of a project share its commit message, and it is committed once', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
   execFileSync('git', ['init', '-q'], { cwd: folder });

@@ -11,6 +11,7 @@ import { Check } from 'lucide-react';
 import { classNames } from './classNames.ts';
 import { Icon } from './Icon.tsx';
 import { focusedBefore } from './keepFocus.ts';
+import { TEXT_FIELD } from './lastInput.ts';
 import { placeMenu, type Point } from './placement.ts';
 import { useLatest } from './useLatest.ts';
 import { useWindowSize } from './useWindowSize.ts';
@@ -57,13 +58,17 @@ export function PopupMenu({
 
   useLayoutEffect(() => {
     const frame = frameRef.current!;
-    const before = focusedBefore();
+    const before = focusedBefore(frame);
     // A search field in the menu may have taken it already.
     if (!frame.contains(document.activeElement)) frame.focus({ preventScroll: true });
     const giveFocusBack = () => {
       const { activeElement } = document;
       const hasMovedOn = activeElement && activeElement !== document.body && !frame.contains(activeElement);
-      if (!hasMovedOn) returnFocus(latestTrigger.current, before);
+      if (hasMovedOn) return;
+      // Who wrote when they pressed the trigger writes on.
+      const wasWriting = before?.matches(TEXT_FIELD) && !frame.contains(before);
+      if (wasWriting) returnFocus(before, latestTrigger.current);
+      else returnFocus(latestTrigger.current, before);
     };
     return giveFocusBack;
   }, [latestTrigger]);

@@ -16,6 +16,13 @@ export const PANE_BUTTON = '[data-pane-button]';
 /** What calls `leaveFocus`. */
 const LEAVES_FOCUS = `${PANE_BUTTON}, .panel-tab, .splitter`;
 
+/** What shows something beside the chat. */
+const PANEL = '.workbench, .terminal-dock';
+/** What is pressed in a panel and takes no text. A row of a tree is a place to go to. */
+const PRESSED = 'button:not([role="treeitem"]), label:has([type="checkbox"]), .cm-gutters';
+/** Whoever presses something in there goes on elsewhere, mostly with the agent. */
+const LEADS_AWAY = 'dialog, [data-leads-away]';
+
 /** What had the focus last in each pane, the latest at the end. */
 const lastInPane = new Map<Element, HTMLElement>();
 
@@ -59,10 +66,26 @@ export function leaveFocus(event: MouseEvent<HTMLElement>) {
   leavesFocus = currentTarget.querySelector<HTMLElement>('[role="tab"]') ?? currentTarget;
 }
 
-/** What gets the focus back from a menu or a dialog that opens now. */
-export function focusedBefore(): Element | null {
+/** Whoever writes in a panel and presses a button of it writes on there: the rest of the line would go to the agent, and a
+ *  space would press the button again. */
+function leaveText(event: globalThis.MouseEvent) {
+  const { activeElement } = document;
+  const pressed = event.target instanceof Element && event.target.closest<HTMLElement>(PRESSED);
+  if (!pressed || pressed.closest(LEADS_AWAY) || !activeElement?.matches(TEXT_FIELD)) return;
+  if (activeElement.matches('[type="checkbox"]') || !pressed.closest(PANEL)?.contains(activeElement)) return;
+  // One that is disabled takes the focus from the text, too, and hears of nothing else.
+  if (event.type === 'pointerdown' && !pressed.matches(':disabled')) return;
+  event.preventDefault();
+  leavesFocus = pressed;
+}
+
+/** What gets the focus back from a menu or a dialog that opens now, which may have taken it already. */
+export function focusedBefore(layer?: Element): Element | null {
   const { activeElement, body } = document;
-  const isPressed = activeElement === body || activeElement?.closest(LEAVES_FOCUS);
+  const isPressed =
+    activeElement === body ||
+    activeElement?.closest(LEAVES_FOCUS) ||
+    [leavesFocus, layer].some(each => each?.contains(activeElement));
   return (leavesFocus && isPressed && lastPlace()) || activeElement;
 }
 
@@ -136,6 +159,7 @@ export function keepFocus() {
   addEventListener('pointerdown', () => (isByMouse = true), true);
   addEventListener('keydown', () => (isByMouse = false), true);
   for (const type of ['pointerdown', 'keydown']) addEventListener(type, () => (leavesFocus = null), true);
+  for (const type of ['pointerdown', 'mousedown'] as const) addEventListener(type, leaveText, true);
   // A web page loses the focus to the mouse in any case, and gets it back only from something that has taken it. Before
   // the mouse lets go, the page may take it back itself, and lose it again.
   const takeFromGuest = () => {

@@ -1,4 +1,4 @@
-import { useRef } from 'react';
+import { useRef, type MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { Globe, Maximize2, MessageSquare, PanelRightClose, Plus } from 'lucide-react';
 import { Button, IconButton } from '../kit/Button.tsx';
@@ -97,10 +97,14 @@ function PaneActions() {
   const isChatBusy = useApp(isCurrentRunning);
   const sessionId = useApp(state => state.currentConversation?.id) ?? '';
   const toggleRef = useRef<HTMLButtonElement>(null);
-  const toggleMaximized = () => {
+  const toggleMaximized = ({ detail, currentTarget }: MouseEvent) => {
+    const panel = currentTarget.closest('.workbench')!;
     flushSync(() => app.set({ rightMaximized: !isMaximized }));
-    // Another button has taken the place of the one that was pressed.
-    toggleRef.current!.focus();
+    const isByMouse = detail > 0;
+    // Another button has taken the place of the one that was pressed, unless that has left the keyboard in the panel.
+    if (!isByMouse || !panel.contains(document.activeElement)) toggleRef.current!.focus();
+    // Whoever wants to see the chat goes on there.
+    if (isByMouse && isMaximized) app.view.focusComposer();
   };
   return (
     <div className="workbench-pane-actions">
@@ -108,6 +112,8 @@ function PaneActions() {
       {isMaximized ? (
         <Button
           ref={toggleRef}
+          data-pane-button
+          data-leads-away
           title={isChatBusy ? 'Show the chat (the agent is working)' : 'Show the chat beside this panel'}
           onClick={toggleMaximized}
         >
@@ -115,9 +121,9 @@ function PaneActions() {
           Show chat
         </Button>
       ) : (
-        <IconButton ref={toggleRef} name="Fill the window" onClick={toggleMaximized}>
+        <PaneButton ref={toggleRef} name="Fill the window" onClick={toggleMaximized}>
           <Icon of={Maximize2} />
-        </IconButton>
+        </PaneButton>
       )}
       <PaneButton
         name="Hide panel"

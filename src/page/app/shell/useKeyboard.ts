@@ -67,6 +67,13 @@ export function closeFocusedTab() {
   panel.querySelector<HTMLElement>('.panel-tab[data-selected] > button')?.click();
 }
 
+/** Who goes by key from the editor's search field to one of its buttons is still searching there. */
+let searchButton: Element | null = null;
+addEventListener('focusin', ({ target }) => {
+  const isReached = target instanceof Element && target.matches('.cm-panel button:focus-visible');
+  searchButton = isReached ? target : null;
+});
+
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key
  *  for a composer that isn't there yet. */
 export function useTypingToComposer(typeAhead: (key: string) => boolean) {
@@ -77,6 +84,7 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       const focused = document.activeElement;
       if (focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
+      if (searchButton && focused === searchButton) return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
       if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();
       // An input method that has taken the key goes on writing where the focus was then.

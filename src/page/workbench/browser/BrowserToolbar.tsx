@@ -39,7 +39,8 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
   const { hasPage, isReady, isLoading, isCapturing } = state;
   const message = messageOf(state);
   return (
-    <div className="browser-toolbar">
+    // Words for the agent must not go into the address.
+    <div className="browser-toolbar" data-leads-away>
       <IconButton name="Back" disabled={!state.canGoBack} onClick={page.goBack}>
         <Icon of={ArrowLeft} />
       </IconButton>

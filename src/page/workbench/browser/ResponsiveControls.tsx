@@ -36,7 +36,8 @@ export function ResponsiveControls({ responsive, scale, onChange }: ResponsiveCo
     />
   );
   return (
-    <div className="browser-responsive">
+    // A size counts once its field is left.
+    <div className="browser-responsive" data-leads-away>
       <select
         aria-label="Responsive viewport"
         value={presetId}

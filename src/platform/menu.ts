@@ -139,6 +139,14 @@ export class ApplicationMenu implements Menu {
       shownAccelerator,
       act: host => host.page.edit(command),
     });
+    // Text that a script edits has an undo of its own. The browser would take back what it has written in another field.
+    const asking = (inputType: string, item: StandardItem): StandardItem => ({
+      ...item,
+      async act(host) {
+        const isDone = await host.link.call('page:beforeinput', inputType);
+        if (!isDone) await item.act(host);
+      },
+    });
     // Only the browser's own keys move its zoom. Without a name, the key passes by every script on its way there.
     const zooming = (
       label: string,
@@ -185,8 +193,8 @@ export class ApplicationMenu implements Menu {
         label: mac ? 'Zoom' : 'Maximize',
         act: host => setWindowState(host, state => (state === 'maximized' ? 'normal' : 'maximized')),
       },
-      undo: editing('Undo', 'undo', 'CmdOrCtrl+Z'),
-      redo: editing('Redo', 'redo', isWindows ? 'Ctrl+Y' : 'Shift+CmdOrCtrl+Z'),
+      undo: asking('historyUndo', editing('Undo', 'undo', 'CmdOrCtrl+Z')),
+      redo: asking('historyRedo', editing('Redo', 'redo', isWindows ? 'Ctrl+Y' : 'Shift+CmdOrCtrl+Z')),
       cut: editing('Cut', 'cut', 'CmdOrCtrl+X'),
       copy: editing('Copy', 'copy', 'CmdOrCtrl+C'),
       paste: editing('Paste', 'paste', 'CmdOrCtrl+V'),

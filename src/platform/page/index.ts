@@ -1,6 +1,7 @@
 // The very first script of the application's page. Everything lives in closures: the page can reach neither
 // the line to the main process nor the bridge's inside.
 import { Line } from '../line.ts';
+import { askFocused } from './askFocused.ts';
 import { pasteWherePressed } from './pasteWherePressed.ts';
 import { bridgeContext } from './bridgeContext.ts';
 import { installDrawn } from './drawn/index.ts';
@@ -27,6 +28,7 @@ stayOnPage(line);
 pasteWherePressed(window);
 reportWindow(line);
 reportDrawn(line);
+askFocused(line);
 const isInGuest = installGuestElement(line);
 installDrawn(line, isInGuest);
 layerStart.runBridge(bridgeContext(line, layerStart.platform));

@@ -40,6 +40,7 @@ test.each([
   ['a deleted break of two characters', 'a\r\nb\nc', ['ArrowDown', 'Home', 'Backspace'], 'ab\nc'],
   ['a byte order mark', '\ufeffa\n', ['x'], '\ufeffxa\n'],
   ['old line breaks', 'a\rb', ['x'], 'xa\rb'],
+  ['brackets at two carets', 'a\nb', ['End', 'Control+Alt+ArrowDown', '(', 'x'], 'a(x)\nb(x)'],
 ])('saving changes only what was typed: %s', async (_, text, keys, saved) => {
   const { read } = await showFolder({ 'a.txt': text });
   await app.click('treeitem', 'a.txt');

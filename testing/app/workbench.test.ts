@@ -475,6 +475,43 @@ test('in a file Enter stays a new line, Tab takes a suggestion, and what is sear
     .toBe(String.raw`\n`);
 });
 
+test('undo takes from a file and from a message only what was written there, with keys and by the menu', async () => {
+  const { app, panel } = await openPanel({ 'a.txt': 'ebb' });
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  const texts = () =>
+    app.evaluate(() =>
+      Array.from(document.querySelectorAll('.cm-line, .composer-editor'), field => field.textContent),
+    );
+  const press = async (keys: string, times = 1) => {
+    for (let time = 0; time < times; time++) await app.press(keys);
+  };
+  const choose = async (item: string) => {
+    await app.click('menuitem', 'Edit');
+    await app.click('menuitem', item);
+  };
+  await app.type('textbox', /^Message/, 'high');
+  await panel.type('textbox', 'a.txt', ' tide');
+  // As an input method does it.
+  await app.session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
+  await app.session.send('Input.insertText', { text: '你' });
+  await app.type('textbox', /^Message/, ' water');
+  await expect.poll(texts).toEqual(['high water', 'ebb tide你']);
+  await press('Control+z', 12);
+  await expect.poll(texts).toEqual(['', 'ebb tide你']);
+  await press('Control+Shift+z', 12);
+  await expect.poll(texts).toEqual(['high water', 'ebb tide你']);
+  await choose('Undo');
+  await expect.poll(texts).not.toContain('high water');
+  await choose('Redo');
+  await expect.poll(texts).toEqual(['high water', 'ebb tide你']);
+
+  await panel.click('textbox', 'a.txt');
+  await choose('Undo');
+  await expect.poll(texts).toEqual(['high water', expect.stringMatching(/^ebb[ tide]*$/)]);
+  await choose('Redo');
+  await expect.poll(texts).toEqual(['high water', 'ebb tide你']);
+});
+
 test('Tab leaves a file’s text behind Escape, also where text was selected', async () => {
   const { app, panel } = await openPanel({ 'a.txt': 'ebb' });
   await panel.within('region', 'Files').click('treeitem', 'a.txt');

@@ -25,6 +25,7 @@ import { focusAsked } from '../../kit/lastInput.ts';
 import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
 import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
 import { changeTextForm, keptTextForm } from './keptTextForm.ts';
+import { ownLetters } from './ownLetters.ts';
 import { scrollThumb } from './scrollThumb.ts';
 import { textChanges } from './textChanges.ts';
 import { fileText, shownLineNumber, shownText, textFormOf } from './textForm.ts';
@@ -181,6 +182,8 @@ export class FileEditor {
     const indentation = indentationOf(relativePath, content);
     return [
       Prec.highest(keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => this.#save() }])),
+      // Before the editor's own undo, which answers the browser wherever the keyboard is.
+      ownLetters,
       basicSetup,
       suggestions,
       search({ top: true, literal: true }),

@@ -512,6 +512,31 @@ test('undo takes from a file and from a message only what was written there, wit
   await expect.poll(texts).toEqual(['high water', 'ebb tide你']);
 });
 
+test('after a press on “Replace all” or “Replace” the next undo takes that back', async () => {
+  const { app, panel } = await openPanel({ 'a.txt': 'ebb, ebb' });
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  await panel.click('textbox', 'a.txt');
+  await app.press('Control+f');
+  await panel.type('textbox', 'Find', 'ebb');
+  await panel.type('textbox', 'Replace', 'tide');
+  const texts = () =>
+    app.evaluate(() => [
+      document.querySelector('.cm-line')!.textContent,
+      ...Array.from(document.querySelectorAll<HTMLInputElement>('.cm-textfield'), ({ value }) => value),
+    ]);
+  await panel.click('button', 'Replace all');
+  await expect.poll(texts).toEqual(['tide, tide', 'ebb', 'tide']);
+  await app.press('Control+z');
+  await expect.poll(texts).toEqual(['ebb, ebb', 'ebb', 'tide']);
+
+  // By keyboard, the button can be pressed again.
+  await panel.click('textbox', 'Replace');
+  for (const key of ['Tab', ' ', ' ', ' ']) await app.press(key);
+  await expect.poll(texts).toEqual(['tide, tide', 'ebb', 'tide']);
+  await app.press('Control+z');
+  await expect.poll(texts).toEqual(['tide, ebb', 'ebb', 'tide']);
+});
+
 test('Tab leaves a file’s text behind Escape, also where text was selected', async () => {
   const { app, panel } = await openPanel({ 'a.txt': 'ebb' });
   await panel.within('region', 'Files').click('treeitem', 'a.txt');

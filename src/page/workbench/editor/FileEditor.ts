@@ -5,7 +5,7 @@ import {
   selectedCompletionIndex,
   setSelectedCompletion,
 } from '@codemirror/autocomplete';
-import { indentWithTab } from '@codemirror/commands';
+import { historyKeymap, indentWithTab } from '@codemirror/commands';
 import { indentUnit, syntaxHighlighting } from '@codemirror/language';
 import { SearchQuery, search, setSearchQuery } from '@codemirror/search';
 import {
@@ -81,9 +81,13 @@ export class FileEditor {
   /** Draws the text into the element, until `hide`. */
   show(parent: HTMLElement, host: EditorHost) {
     this.#host = host;
-    this.#view = new EditorView({ state: this.#state, scrollTo: this.#scroll });
+    const view = (this.#view = new EditorView({ state: this.#state, scrollTo: this.#scroll }));
+    // Whoever replaces by mouse goes on in the text. By keyboard the button can be pressed again.
+    view.dom.addEventListener('click', ({ target, detail }) => {
+      if (detail > 0 && (target as Element).matches('button[name^="replace"]')) view.focus();
+    });
     // A search that was left open takes the focus as it is drawn, but only in the page.
-    parent.append(this.#view.dom);
+    parent.append(view.dom);
   }
 
   hide() {
@@ -188,6 +192,7 @@ export class FileEditor {
       suggestions,
       search({ top: true, literal: true }),
       asTyped,
+      undoFromSearch,
       EditorState.phrases.of(SEARCH_LABELS),
       keymap.of([indentWithTab]),
       escapeFirst,
@@ -292,3 +297,15 @@ const asTyped = EditorState.transactionFilter.of(transaction => {
   const typed = new SearchQuery({ search, caseSensitive, regexp, wholeWord, replace, literal: !regexp });
   return [transaction, { effects: setSearchQuery.of(typed) }];
 });
+
+/** What a button of the search panel has changed is undone from there, too. The browser would empty the fields beside it. */
+const undoFromSearch = keymap.of(
+  historyKeymap.map(({ key, mac, linux, run }) => ({
+    ...{ key, mac, linux, scope: 'search-panel' },
+    run(view) {
+      if (view.root.activeElement?.matches('.cm-textfield')) return false;
+      run!(view);
+      return true;
+    },
+  })),
+);

@@ -319,6 +319,34 @@ test('what is typed right after asking for a new conversation stands in its comp
   await expect.poll(() => draft(app)).toBe('and the wind');
 });
 
+test('undo in one conversation leaves what is being written in another', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour', { 'boats.txt': '' });
+  const leave = async () => {
+    await app.click('button', 'New Agent');
+    await expect.poll(() => draft(app)).toBe('');
+  };
+  const goBack = async (text: RegExp) => {
+    await app.click('button', /boats/);
+    await expect.poll(() => draft(app)).toMatch(text);
+  };
+  await app.type('textbox', /^Message/, '@boats');
+  await app.waitFor('option', /boats\.txt/);
+  await app.press('Enter');
+  await app.type('textbox', /^Message/, 'leave');
+  await leave();
+  await goBack(/boats\.txt[^]*leave$/);
+  await app.type('textbox', /^Message/, ' at noon');
+  await leave();
+  for (let step = 0; step < 6; step++) await app.press('Control+z');
+  await app.press('x');
+  await expect.poll(() => draft(app)).toBe('x');
+  await goBack(/boats\.txt[^]*leave at noon$/);
+  await app.reload();
+  await expect.poll(() => draft(app)).toMatch(/boats\.txt[^]*leave at noon$/);
+});
+
 test('what is typed right behind the first message stands in its conversation', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });

@@ -309,8 +309,10 @@ export class ChipEditor {
     }
   }
 
-  #onInput({ inputType, isComposing }: InputEvent) {
+  #onInput({ inputType, isComposing, currentTarget }: InputEvent) {
     if (this.#changing) return;
+    // The browser has one history for the whole page, and undo also changes fields that have left it, unseen.
+    if (!(currentTarget as HTMLElement).isConnected) return;
     this.#change(() => {
       if (inputType.startsWith('delete') && !isComposing) this.#deleteLastBlanks();
     });

@@ -157,6 +157,20 @@ test('whoever has made a file writes in it, as does who opens one by key', async
   for (const key of ['x', 'Control+s']) await app.press(key);
   await expect.poll(() => readFile(join(folder, 'b'), 'utf8')).toBe('x');
 
+  await panel.click('button', 'New file');
+  for (const key of [...'e.md', 'Enter']) await app.press(key);
+  await expect.poll(focused).toMatch(/^e\.md/);
+  await app.press('y');
+  // Who only looks how it will be writes on wherever that was.
+  await app.type('textbox', /^Message/, 'ac');
+  await app.press('ArrowLeft');
+  await panel.click('button', 'Preview');
+  await app.press('b');
+  await expect.poll(() => app.text('textbox', /^Message/)).toBe('abc');
+  await panel.click('button', 'Source');
+  await app.press('z');
+  await expect.poll(() => panel.text('textbox', /^e\.md/)).toBe('yz');
+
   await panel.within('region', 'Files').click('treeitem', 'b');
   for (const key of ['ArrowUp', 'Enter']) await app.press(key);
   await expect.poll(focused).toMatch(/^a\.txt/);
@@ -167,7 +181,7 @@ test('whoever has made a file writes in it, as does who opens one by key', async
     await expect.poll(focused).toBe(name);
   }
 
-  await app.type('textbox', /^Message/, '/sh');
+  await app.fill('textbox', /^Message/, '/sh');
   await app.waitFor('option', /ship/);
   for (const key of ['Enter', 'Enter']) await app.press(key);
   await app.waitFor('button', 'Command /ship');

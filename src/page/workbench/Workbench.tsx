@@ -236,7 +236,8 @@ const Explorer = memo(function Explorer(props: ExplorerProps) {
           onSelectFile={({ relativePath }, { takesFocus }) =>
             open(relativePath, takesFocus ? 'last' : undefined)
           }
-          onOpenCreatedFile={path => open(path, 'last')}
+          // To be written, not to be read: a line is shown in the text.
+          onOpenCreatedFile={path => open(path, 1)}
           onOpenMatch={(path, line) => open(path, line ?? 'last')}
           onEntryRenamed={(path, newPath) => files.follow(workspaceRoot, path, newPath)}
           onEntryDeleted={path => files.follow(workspaceRoot, path)}

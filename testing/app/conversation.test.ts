@@ -132,9 +132,14 @@ test('a command runs only once it is approved, and what is written meanwhile wai
   await app.waitFor('region', 'Queued messages');
   expect(isMade()).toBe(false);
 
+  await app.type('textbox', /^Message/, 'Copied');
+  for (const key of ['Control+a', 'Control+c']) await app.press(key);
   await app.click('button', 'Run');
   // Who has answered writes on.
   await app.waitUntil(() => document.activeElement?.ariaLabel?.startsWith('Message') === true);
+  await app.press('!');
+  await expect.poll(() => draft(app)).toBe('Copied!');
+  await app.fill('textbox', /^Message/, '');
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Made it\.[^]*Now count[^]*Counting: 1/);
   expect(isMade()).toBe(true);
   await app.waitForGone('region', 'Queued messages');

@@ -77,12 +77,22 @@ test('links in a reply lead to the file beside the chat, and typing anywhere wri
   await app.within('dialog', 'Settings').click('button', 'Close');
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('To');
 
+  // What was copied there stays.
+  const copyAll = async () => {
+    await app.click('textbox', /^Message/);
+    for (const key of ['Control+a', 'Control+c']) await app.press(key);
+    await app.click('heading', 'Where');
+  };
+  await copyAll();
+  await app.press('p');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Top');
+
   // With an input method, which takes the keys.
-  await app.evaluate(() => (document.activeElement as HTMLElement).blur());
+  await copyAll();
   const key = { type: 'rawKeyDown', key: 'Process', code: 'KeyN', windowsVirtualKeyCode: 229 };
   await app.session.send('Input.dispatchKeyEvent', key);
   await app.session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
-  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Toni');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Topni');
 });
 
 test('keys of an input method are for the text alone, and a key that is held down acts once', async () => {

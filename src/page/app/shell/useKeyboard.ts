@@ -94,6 +94,9 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       // A pane may lie over it.
       flushSync(() => view.dismissOverlay());
       focusComposer();
+      // Whoever had copied something there doesn't think of it as selected any more, and the key would replace it.
+      if (document.activeElement?.matches(COMPOSER))
+        getSelection()!.modify('move', 'forward', 'documentboundary');
     };
     addEventListener('keydown', onKey);
     return () => removeEventListener('keydown', onKey);

@@ -12,7 +12,10 @@ export function returnToComposer(element: HTMLElement | null) {
     if (!element.contains(document.activeElement)) return;
     // Only once it is gone does the focus fall to the page, unless somebody else takes it.
     queueMicrotask(() => {
-      if (document.activeElement === document.body) chat?.querySelector<HTMLElement>(COMPOSER)?.focus();
+      if (document.activeElement !== document.body) return;
+      chat?.querySelector<HTMLElement>(COMPOSER)?.focus();
+      // The next key would replace what was copied there before.
+      if (document.activeElement !== document.body) getSelection()!.collapseToEnd();
     });
   };
 }

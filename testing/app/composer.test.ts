@@ -198,6 +198,21 @@ test('a queued message is dragged to another place, or moved by keyboard', async
   await expect.poll(order).toEqual(['Image', 'Then ', 'And d']);
 });
 
+test.each([
+  ['queued message', 'Running, with a queue', '.queue-row', '.queue-row [aria-label="Remove"]'],
+  ['picture', 'Chips and pictures', '.image-thumb', '.image-remove'],
+])('a double click removes one %s, and not also the next', async (_, state, items, button) => {
+  await show(state);
+  const count = () => app.evaluate(items => document.querySelectorAll(items).length, items);
+  const before = await count();
+  const place = await pointIn(button, 0.5);
+  for (const clickCount of [1, 2]) {
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await app.session.send('Input.dispatchMouseEvent', { type, ...place, button: 'left', clickCount });
+  }
+  await expect.poll(count).toBe(before - 1);
+});
+
 test('a message waits for its pictures, and typing takes it back', async () => {
   await show('Empty');
   await app.type('textbox', FIELD, 'see');
@@ -345,18 +360,20 @@ async function pasteSlowPicture(colour: string, page = app) {
   };
 }
 
+/** In the middle of the first such element, at this share of its height. */
+const pointIn = (selector: string, share: number) =>
+  app.evaluate(
+    (selector, share) => {
+      const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect();
+      return { x: x + width / 2, y: y + height * share };
+    },
+    selector,
+    share,
+  );
+
 /** Drags with the real mouse, to this share of the target's height. */
 async function drag(from: string, to: string, share: number) {
-  const point = (selector: string, share: number) =>
-    app.evaluate(
-      (selector, share) => {
-        const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect();
-        return { x: x + width / 2, y: y + height * share };
-      },
-      selector,
-      share,
-    );
-  const [start, end] = [await point(from, 0.5), await point(to, share)];
+  const [start, end] = [await pointIn(from, 0.5), await pointIn(to, share)];
   const mouse = (type: string, at: typeof start) =>
     app.session.send('Input.dispatchMouseEvent', { type, ...at, button: 'left', buttons: 1, clickCount: 1 });
   await mouse('mousePressed', start);

@@ -11,6 +11,7 @@ import {
 } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
+import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { lineOf } from '../../kit/lineOf.ts';
 import { say } from '../../kit/say.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
@@ -128,7 +129,7 @@ function QueueButtons({ message, pendingId, ...handlers }: QueueButtonsProps) {
   const isSending = pendingId === message.id;
   const of = lineOf(message.text);
   return (
-    <div className="queue-buttons">
+    <div className="queue-buttons" onClickCapture={ignoreSecondPress}>
       {!message.approvedPlan && (
         <QueueIconButton label="Edit" of={of} icon={Pencil} onClick={() => handlers.onQueueEdit?.(message)} />
       )}

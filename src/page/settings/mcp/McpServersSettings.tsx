@@ -257,6 +257,7 @@ function ServerRow(props: ServerRowProps) {
         className="mcp-remove"
         aria-description={name}
         disabled={isRemoving}
+        onClickCapture={ignoreSecondPress}
         onClick={props.onRemove}
       >
         {isRemoving ? 'Removing...' : 'Remove'}

@@ -161,12 +161,7 @@ test('whoever has made a file writes in it, as does who opens one by key', async
   for (const key of [...'e.md', 'Enter']) await app.press(key);
   await expect.poll(focused).toMatch(/^e\.md/);
   await app.press('y');
-  // Who only looks how it will be writes on wherever that was.
-  await app.type('textbox', /^Message/, 'ac');
-  await app.press('ArrowLeft');
   await panel.click('button', 'Preview');
-  await app.press('b');
-  await expect.poll(() => app.text('textbox', /^Message/)).toBe('abc');
   await panel.click('button', 'Source');
   await app.press('z');
   await expect.poll(() => panel.text('textbox', /^e\.md/)).toBe('yz');
@@ -181,7 +176,7 @@ test('whoever has made a file writes in it, as does who opens one by key', async
     await expect.poll(focused).toBe(name);
   }
 
-  await app.fill('textbox', /^Message/, '/sh');
+  await app.type('textbox', /^Message/, '/sh');
   await app.waitFor('option', /ship/);
   for (const key of ['Enter', 'Enter']) await app.press(key);
   await app.waitFor('button', 'Command /ship');

@@ -2,7 +2,6 @@ import { Folder, FolderTree, Save, SquareArrowOutUpRight } from 'lucide-react';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
 import { Icon } from '../kit/Icon.tsx';
-import { leaveFocus } from '../kit/keepFocus.ts';
 import { PathText } from '../kit/PathText.tsx';
 import { useAppStore } from '../state/useApp.ts';
 import {
@@ -85,7 +84,6 @@ function ModeSwitch({ file }: { file: FileTab }) {
           key={mode}
           type="button"
           aria-pressed={file.mode === mode}
-          onMouseDown={mode === 'preview' ? leaveFocus : undefined}
           onClick={() => {
             workbench.change(current => changeTab(current, 'file', file.id, { mode }));
             // Whoever wants the text means to write there.

@@ -94,9 +94,6 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       // A pane may lie over it.
       flushSync(() => view.dismissOverlay());
       focusComposer();
-      // Whoever had copied something there doesn't think of it as selected any more, and the key would replace it.
-      if (document.activeElement?.matches(COMPOSER))
-        getSelection()!.modify('move', 'forward', 'documentboundary');
     };
     addEventListener('keydown', onKey);
     return () => removeEventListener('keydown', onKey);
@@ -108,6 +105,10 @@ export function focusTerminal() {
   document.querySelector<HTMLElement>('.terminal-dock-surface.active textarea')?.focus();
 }
 
+/** Whoever comes from elsewhere writes on at the end: the next key would replace what they had copied there. */
 export function focusComposer() {
-  document.querySelector<HTMLElement>(COMPOSER)?.focus();
+  const composer = document.querySelector<HTMLElement>(COMPOSER);
+  if (!composer || document.activeElement === composer) return;
+  composer.focus();
+  if (document.activeElement === composer) getSelection()!.modify('move', 'forward', 'documentboundary');
 }

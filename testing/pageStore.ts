@@ -222,6 +222,7 @@ class FakeWindow implements PageWindow {
   noteUnsavedFiles = async () => {};
   hasGoneOn = () => true;
   isWritingIn = () => false;
+  isWritingInPanel = () => false;
   untilWritingPauses = async () => {};
   untilWordEnds = async () => {};
   nextFrame = (draw: () => void) => draw();

@@ -311,6 +311,59 @@ test('what the user is writing into a file goes on there while the agent opens a
   await finish();
 });
 
+test('whoever was writing when the agent shows a page over that writes nowhere until they press something', async () => {
+  const { app, beginTurn } = await startAgent();
+  const { use, finish } = await beginTurn();
+  const { port } = await siteForTest();
+  const url = `http://127.0.0.1:${port}/`;
+  const focused = () => app.evaluate(() => document.activeElement!.role ?? document.activeElement!.localName);
+  const open = async (kind: string) => {
+    await app.click('button', 'New tab');
+    await app.click('menuitem', kind);
+  };
+  await app.click('button', 'Show right panel');
+  const writes = {
+    file: async () => {
+      await app.within('region', 'Files').click('treeitem', 'notes.txt');
+      await app.click('textbox', 'notes.txt');
+    },
+    shell: async () => {
+      await open('Terminal');
+      await app.waitUntil(() => document.activeElement!.ariaLabel === 'Terminal input');
+    },
+    // The agent works there first.
+    page: async () => {
+      await app.evaluate(() =>
+        [...document.querySelectorAll<HTMLElement>('orvanteel-guest')].at(-1)!.focus(),
+      );
+      await use('browser_lock', { action: 'acquire' });
+      await expect.poll(focused).toBe('region');
+      await use('browser_lock', { action: 'release' });
+      await expect.poll(focused).toBe('tabpanel');
+    },
+  };
+  for (const [place, write] of Object.entries(writes)) {
+    await write();
+    await use('browser_tabs', { action: 'new' });
+    await use('browser_navigate', { url });
+    await expect.poll(focused, { message: place }).toBe('tabpanel');
+    for (const key of ['h', ' ', 'Enter', 'Backspace', 'Control+Z', 'Control+V']) await app.press(key);
+    // By an input method.
+    const key = { key: 'Process', code: 'KeyH', windowsVirtualKeyCode: 229 };
+    await app.session.send('Input.dispatchKeyEvent', { type: 'rawKeyDown', ...key });
+    expect(await focused(), place).toBe('tabpanel');
+    expect(await app.findAll('textbox', 'Address')).toMatchObject([{ value: url }]);
+    expect(await app.findAll('textbox', /^Message/)).toMatchObject([{ value: '' }]);
+    expect(await app.findAll('article', 'You')).toHaveLength(1);
+  }
+  await app.click('log', 'Conversation');
+  await app.press('m');
+  expect(await app.findAll('textbox', /^Message/)).toMatchObject([{ value: 'm' }]);
+  // No press could bring it back.
+  expect(await app.evaluate(() => document.querySelector('[role="tabpanel"][tabindex]'))).toBe(null);
+  await finish();
+});
+
 /** Resolves once the page's script doesn't come to an end. */
 async function isBusy(page: Surface) {
   const answers = () => Promise.race([page.evaluate('true'), sleep(300, false)]);

@@ -2,7 +2,7 @@ import type { MouseEvent } from 'react';
 import { TEXT_FIELD } from './lastInput.ts';
 
 /** What can open one of these gets the focus back from it. */
-const LAYER = '.app-menu, dialog, [data-gives-focus-back]';
+export const LAYER = '.app-menu, dialog, [data-gives-focus-back]';
 const FOCUSABLE =
   'button:enabled, a[href], input:enabled, textarea:enabled, [contenteditable]:not([contenteditable="false"]), [role="treeitem"], [tabindex="0"]:not([role="separator"])';
 
@@ -45,6 +45,16 @@ const isWritable = (element: Element | null) => element?.matches(TEXT_FIELD) || 
 export function isWritingIn(tabId: string): boolean {
   const place = lastPlace();
   return place?.isConnected === true && place.closest(`[data-tab-panel="${CSS.escape(tabId)}"]`) !== null;
+}
+
+/** Have the keyboard only in place of a text that something has come over. */
+const IN_PLACE_OF_TEXT = '[role="tabpanel"][tabindex], .browser-take-over-layer';
+
+/** Whether somebody writes in this part of the window, or did until something came over their text. */
+export function isWritingWithin(area: string): boolean {
+  const place = lastPlace();
+  if (!place?.closest(area) || place.closest(HIDDEN)) return false;
+  return isWritable(place) || place.matches(IN_PLACE_OF_TEXT);
 }
 
 /** What the page does now follows from its user. The agent shows panes, too, while they read elsewhere. */

@@ -8,6 +8,7 @@ import {
   changeTab,
   chooseTab,
   closeTab,
+  coverText,
   hasRoomForBrowserTab,
   openTab,
   type BrowserTab,
@@ -99,7 +100,11 @@ export class BrowserTabs {
     }
     // What the agent shows takes the keyboard from nobody.
     if (brings) workbench.forgetAsked();
-    workbench.change(current => carryOut(command, current));
+    const isWriting = window.isWritingInPanel();
+    workbench.change(current => {
+      const changed = carryOut(command, current);
+      return isWriting ? coverText(current, changed) : changed;
+    });
     const { activeTabId = '' } = currentWorkbench(this.#app.get()) ?? {};
     const isHidden = !this.#app.get().rightPaneShown;
     if (brings && isHidden && activeTabId === command.tabId) workbench.setRightPaneVisible(true);

@@ -1,6 +1,6 @@
 import type { OrvanteelTexts, OrvanteelWindow } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
-import { isWritingIn } from '../kit/keepFocus.ts';
+import { isWritingIn, isWritingWithin } from '../kit/keepFocus.ts';
 import { hasGoneOn, untilWordEnds, untilWritingPauses } from '../kit/lastInput.ts';
 import { onPageEnd } from '../kit/onPageEnd.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
@@ -25,6 +25,8 @@ export interface PageWindow
   hasGoneOn(askedAt: number): boolean;
   /** Whether the user writes in what this tab shows. */
   isWritingIn(tabId: string): boolean;
+  /** Whether the user writes in the panel beside the chat, or did until the agent covered their text. */
+  isWritingInPanel(): boolean;
   /** Resolves once the user isn't writing in the panel beside the chat, or has paused. */
   untilWritingPauses(): Promise<void>;
   /** Resolves once no input method is in the middle of a word, which would be torn from it with its field. */
@@ -56,6 +58,7 @@ export const browserWindow: PageWindow = {
   onFocus: fn => listen(window, 'focus', fn),
   hasGoneOn,
   isWritingIn,
+  isWritingInPanel: () => isWritingWithin('.workbench'),
   untilWritingPauses: () => untilWritingPauses('.workbench'),
   untilWordEnds,
   onPageHide: onPageEnd,

@@ -6,7 +6,7 @@ import type { WorkbenchState } from '../../protocol/workbench.ts';
 import { EXTERNAL_FILE_REFUSALS } from '../../protocol/workspaceFiles.ts';
 import type { AppStore } from './appStore.ts';
 import { allUnsavedFiles, currentWorkbench, hasUnsavedFiles, selectedRepository } from './selectors.ts';
-import { changeTab, fileTab, openTab, type FileTab } from './workbenchTabs.ts';
+import { changeTab, closeTab, fileTab, openTab, type FileTab } from './workbenchTabs.ts';
 
 const file = (relativePath: string, content = '') => ({
   relativePath,
@@ -682,6 +682,32 @@ test('the agent opens, sizes and closes web pages of the open conversation, and 
   expect(desktop.sent('syncBrowserWorkbench')).toHaveLength(told + 1);
   await tell('close', {}, 'another');
   expect(await tell('close')).toMatchObject({ activeTabId: 'files:/project', tabs: [] });
+});
+
+test('what the agent shows over a text keeps the keyboard, which only that text gets back', async () => {
+  const { app, desktop, window } = await openPage([{ id: 'a' }], {
+    ...reading,
+    claimBrowserCommand: () => true,
+  });
+  app.workbench.openFileInWorkbench('a.ts');
+  await settled();
+  app.workbench.openSideChat({ id: 'side-chat', title: 'Aside' });
+  const text = 'file:/project:a.ts';
+  app.workbench.chooseTab(text, { takesFocus: false });
+  window.isWritingIn = window.isWritingInPanel = () => true;
+  const after = async (action: string, tabId = 'browser:1') => {
+    desktop.tell('onBrowserCommand', { requestId: action, sessionId: 'a', tabId, action });
+    await settled();
+    const { covered, lineToShow } = currentWorkbench(app.get())!;
+    return [covered?.tabId, covered?.byTabId, lineToShow?.tabId];
+  };
+  expect(await after('new')).toEqual([text, 'browser:1', undefined]);
+  expect(await after('new', 'browser:2')).toEqual([text, 'browser:2', undefined]);
+  expect(await after('close', 'browser:2')).toEqual([text, 'browser:1', undefined]);
+  expect(await after('close')).toEqual([text, 'side-chat', undefined]);
+  await after('new');
+  app.workbench.change(workbench => closeTab(workbench, 'side-chat'));
+  expect(await after('close')).toEqual([text, text, text]);
 });
 
 test('where the system watches no more files, that is said once, and coming back reads everything anew', async () => {

@@ -135,7 +135,10 @@ export class Workbench {
     const { activeTabId: id, lineToShow } = before;
     const isClosed = !changed.tabs.some(tab => tab.id === id);
     const isAsked = changed.lineToShow !== undefined && changed.lineToShow !== lineToShow;
-    if (!isClosed || isAsked) return changed;
+    // The agent has closed what it had shown, and something else than their text came in its place.
+    const { covered } = changed;
+    const isStillCovered = covered !== before.covered && covered?.tabId !== changed.activeTabId;
+    if (!isClosed || isAsked || isStillCovered) return changed;
     // A file that was asked for may not have got the focus yet.
     const isAwaited = lineToShow?.tabId === id && !this.#app.window.hasGoneOn(lineToShow.askedAt);
     if (!isAwaited && !this.#app.window.isWritingIn(id)) return changed;

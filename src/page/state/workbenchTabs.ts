@@ -84,6 +84,9 @@ export interface WorkbenchTabs {
   /** Where the user wants to go on, once the file is in view. Without a line, the place in it stays. Each object is one
    *  request, which the editor acts upon once. */
   lineToShow?: { tabId: string; line?: number; askedAt: number };
+  /** The agent has shown a tab over the one that the user was writing in, `at` that `performance.now()`. It keeps the
+   *  keyboard, once for each object. */
+  covered?: { tabId: string; byTabId: string; at: number };
   /** What the panel beside the files is to search for, in the same way. An empty query leaves that to the user. */
   searchRequest?: FileSearchRequest;
   /** Another number whenever the file tree is to show where the active file lies. */
@@ -290,6 +293,18 @@ export function changeTab<Kind extends WorkbenchTab['kind']>(
     ...workbench,
     tabs: workbench.tabs.with(index, { ...workbench.tabs[index], ...changes } as WorkbenchTab),
   };
+}
+
+/** The agent has changed the tabs while their user was writing in the panel. */
+export function coverText(workbench: WorkbenchTabs, changed: WorkbenchTabs): WorkbenchTabs {
+  const { activeTabId, covered } = workbench;
+  const { activeTabId: byTabId, tabs } = changed;
+  const isCovered = covered?.byTabId === activeTabId;
+  // They go on in what comes in its place.
+  const isTextClosed = !isCovered && !tabs.some(({ id }) => id === activeTabId);
+  if (byTabId === activeTabId || isTextClosed) return changed;
+  const tabId = isCovered ? covered.tabId : activeTabId;
+  return { ...changed, covered: { tabId, byTabId, at: performance.now() } };
 }
 
 const UNTOUCHED: Partial<FileTab> = { error: undefined, isOvertaken: undefined };

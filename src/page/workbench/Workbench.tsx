@@ -1,6 +1,17 @@
-import { memo, useContext, useEffect, useState, type KeyboardEvent, type ReactNode } from 'react';
+import {
+  memo,
+  useContext,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+  type KeyboardEvent,
+  type ReactNode,
+} from 'react';
 import { FolderOpen } from 'lucide-react';
 import { Icon } from '../kit/Icon.tsx';
+import { keepKeyboard } from '../kit/keepKeyboard.ts';
+import { hasGoneOn } from '../kit/lastInput.ts';
 import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
 import { PanelNote } from '../kit/PanelNote.tsx';
 import { isMacPlatform } from '../kit/shortcutLabels.ts';
@@ -127,7 +138,15 @@ interface SurfacesProps {
 
 function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize) {
   const sessionId = useApp(state => state.currentConversation?.id) ?? '';
-  const { tabs, explorerVisible } = workbench;
+  const { tabs, explorerVisible, covered } = workbench;
+  const ref = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (!covered || hasGoneOn(covered.at)) return;
+    const selector = `[data-tab-panel="${CSS.escape(covered.byTabId)}"]`;
+    const panel = ref.current!.querySelector<HTMLElement>(selector);
+    // Whoever is back in their text goes on there.
+    if (panel && !panel.contains(document.activeElement)) keepKeyboard(panel);
+  }, [covered]);
   const active = activeTab(workbench);
   const openRoot = useApp(workspaceRoot);
   const openName = useApp(workspaceName);
@@ -137,7 +156,7 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
     <>
       {isFile && <FileToolbar tab={active} isTreeShown={explorerVisible} />}
       <div className="workbench-body">
-        <div className="workbench-surfaces">
+        <div ref={ref} className="workbench-surfaces">
           <PanelErrorBoundary key={active?.id} label={active?.title || 'This tab'}>
             {active ? (
               active.kind !== 'browser' &&

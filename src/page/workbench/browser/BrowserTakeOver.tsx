@@ -3,6 +3,7 @@ import { Hand } from 'lucide-react';
 import { Button } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
 import { isGuest } from '../../kit/keepFocus.ts';
+import { keepKeyboard } from '../../kit/keepKeyboard.ts';
 import { takeOverTooltip, useBrowserAutomation, type BrowserAutomation } from './useBrowserAutomation.ts';
 import './BrowserTakeOver.css';
 
@@ -29,7 +30,13 @@ export function BrowserTakeOverButton({ sessionId }: { sessionId: string }) {
 export function BrowserTakeOverLayer({ automation }: { automation: BrowserAutomation }) {
   const layerRef = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
-    if (isGuest(document.activeElement)) layerRef.current!.focus();
+    const layer = layerRef.current!;
+    if (isGuest(document.activeElement)) layer.focus();
+    return () => {
+      // Who was writing in the page may find their place in it changed.
+      const panel = layer === document.activeElement && layer.closest<HTMLElement>('[role="tabpanel"]');
+      if (panel) keepKeyboard(panel);
+    };
   }, []);
   useEffect(() => {
     const layer = layerRef.current!;

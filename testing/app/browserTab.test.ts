@@ -240,6 +240,23 @@ test('the keyboard goes along to a page that another one has opened, and back', 
   expect(await app.findAll('textbox', /^Message…/)).toMatchObject([{ focused: true }]);
 });
 
+test('what a page opens comes behind the tab to which its user has gone on', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  const opensInFront = async (script: string, path: string) => {
+    await page.evaluate(`void (${script})`);
+    return (await app.waitFor('tab', `Page ${path}`)).selected;
+  };
+  await app.click('tab', 'Open file');
+  expect(await opensInFront(`open('/opened')`, '/opened')).toBe(false);
+  expect(await app.findAll('tab', 'Open file')).toMatchObject([{ selected: true }]);
+  // As pages do that find out first whether they may.
+  await app.click('tab', 'Page /start');
+  expect(await opensInFront(`open('').close(), open('/next')`, '/next')).toBe(true);
+});
+
 test('whoever presses a link to a new page writes nowhere else, and may enter another address at once', async () => {
   const app = await pressLinkTo('/never');
   await app.press('a');

@@ -4,6 +4,7 @@ import type { PageState } from './pageState.ts';
 import { currentWorkbench } from './selectors.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import {
+  activeTab,
   browserTab,
   changeTab,
   chooseTab,
@@ -55,7 +56,8 @@ export class BrowserTabs {
         const error = `Close a browser tab before opening another (maximum ${MAX_BROWSER_TABS}).`;
         return { ...workbench, error };
       }
-      return { ...openTab(workbench, tab), error: undefined };
+      const activate = !openerId || isIn(openerId, workbench);
+      return { ...openTab(workbench, tab, { activate }), error: undefined };
     });
   };
 
@@ -128,6 +130,14 @@ export class BrowserTabs {
       workbench.fail(error, 'The agent cannot see the browser tabs.', next.sessionId);
     });
   }
+}
+
+/** Whether the user has not gone on from this page to another tab. Of several that it opens at once, the first may have been
+ *  shown already, still empty. */
+function isIn(openerId: string, workbench: WorkbenchTabs): boolean {
+  const active = activeTab(workbench);
+  if (active?.id === openerId) return true;
+  return active?.kind === 'browser' && active.openerId === openerId && active.guestId === undefined;
 }
 
 function tabsForAgent(state: AppShellState): BrowserWorkbenchSync | null {

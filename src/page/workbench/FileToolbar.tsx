@@ -12,6 +12,7 @@ import {
   type FileTab,
   type WorkspaceTab,
 } from '../state/workbenchTabs.ts';
+import { loadCodeEditor } from './editor/FilePreviewPane.tsx';
 import './FileToolbar.css';
 
 interface FileToolbarProps {
@@ -84,6 +85,7 @@ function ModeSwitch({ file }: { file: FileTab }) {
           key={mode}
           type="button"
           aria-pressed={file.mode === mode}
+          onPointerEnter={mode === 'source' ? loadCodeEditor : undefined}
           onClick={() => {
             workbench.change(current => changeTab(current, 'file', file.id, { mode }));
             // Whoever wants the text means to write there.

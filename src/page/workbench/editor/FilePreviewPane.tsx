@@ -14,7 +14,16 @@ import { useAskedFocus } from './useAskedFocus.ts';
 import './FilePreviewPane.css';
 
 // Both bring much code, of which the window needs nothing to start.
-const CodeEditor = lazy(async () => ({ default: (await import('./CodeEditor.tsx')).CodeEditor }));
+type EditorCode = { default: typeof import('./CodeEditor.tsx').CodeEditor };
+let editorCode: EditorCode | undefined;
+/** For whoever is about to write in a file. */
+export const loadCodeEditor = async () =>
+  (editorCode = { default: (await import('./CodeEditor.tsx')).CodeEditor });
+const CodeEditor = lazy(() => {
+  const loaded = editorCode;
+  // What comes with a promise is shown 300 ms later at the earliest, though it is all there.
+  return loaded ? ({ then: take => take!(loaded) } as Promise<EditorCode>) : loadCodeEditor();
+});
 const MarkdownPreview = lazy(async () => ({
   default: (await import('./MarkdownPreview.tsx')).MarkdownPreview,
 }));

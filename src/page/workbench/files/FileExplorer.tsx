@@ -12,6 +12,7 @@ import { useContextMenu } from '../../kit/useContextMenu.ts';
 import { useLatest } from '../../kit/useLatest.ts';
 import type { FileSearchRequest } from '../../state/workbenchTabs.ts';
 import { isInside, movedPath } from '../../state/workspacePaths.ts';
+import { loadCodeEditor } from '../editor/FilePreviewPane.tsx';
 import { FileActionsMenu } from './FileActionsMenu.tsx';
 import { FileSearch } from './FileSearch.tsx';
 import { FileTree, type FileTreeActions } from './FileTree.tsx';
@@ -98,8 +99,11 @@ function WorkspaceFiles(props: FileExplorerProps) {
     }),
     [latest, openMenu],
   );
-  const create = (entryKind: 'file' | 'directory', baseDir: string) =>
+  const create = (entryKind: 'file' | 'directory', baseDir: string) => {
+    // The first words come right behind the name, and would go into the message until the text is there.
+    if (entryKind === 'file') void loadCodeEditor();
     setDialog({ kind: 'create', entryKind, baseDir });
+  };
   const inActive = activeDirectory && ` in ${activeDirectory}`;
   const menuEntry = menu.state?.target;
 

@@ -25,6 +25,9 @@ const WAYS = [
     'say Look. | call | say Fine. | add Fine. | end Fine. | sum up | add Fine.',
     'say Look. | call | say Fine. | close Fine. | end Fine.',
     'say Look. | say  Fine. | add Look. | end Fine.',
+    // It begins like a step that is told only then.
+    'keep | use Fi | say Fine. | tell | end Fine.',
+    'keep | say Fi | use | say Look. | call | say Fine. | tell | end Fine.',
   ],
 ].map(ways =>
   ways.map((events, index) => events.replaceAll('Look', `Look${index}`).replaceAll('Fine', `Fine${index}`)),

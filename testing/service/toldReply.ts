@@ -8,6 +8,8 @@ const summary: Message = { role: 'system', text: 'Sum', meta: { kind: 'conversat
  * services differ in how they tell their reply.
  *
  * - `say`, `call`: streams words; has the client run a tool, and adds that to the history
+ * - `use`: runs a tool of its own, which it tells of with these words; without any, with those that it has streamed
+ * - `keep`, `tell`: keeps all steps from now on to itself; adds them to the history
  * - `ask`, `add`: adds the question or these words to the history
  * - `replace`, `sum up`: replaces the history by all up to the last tool, or by a summary and the question; the words behind
  *   it, if any, are added as the reply
@@ -30,6 +32,16 @@ export async function playTurn(turn: Turn, events: string) {
       case 'call':
         turn.history.push(...added.splice(0));
         await turn.tool('read_file', { target_file: 'README.md' });
+        break;
+      case 'use':
+        turn.ownTool('web_fetch', { url: 'https://example.com/' }, { status: 200 }, text);
+        break;
+      case 'keep':
+        turn.untold = [];
+        break;
+      case 'tell':
+        for (const message of turn.untold ?? []) turn.event('history_append', { message });
+        turn.untold = undefined;
         break;
       case 'ask':
         turn.event('history_append', { message: { role: 'user', text: question.text } });

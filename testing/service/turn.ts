@@ -24,6 +24,8 @@ export class Turn {
   readonly request: ChatRequest;
   /** The conversation with the steps of this turn. */
   readonly history: Message[];
+  /** While this is set, the client isn't told of them: they are gathered here. */
+  untold: Message[] | undefined;
   readonly #left = new AbortController();
   /** The ids of the calls that the model makes. */
   nextCallId = () => `call_${randomUUID()}`;
@@ -121,6 +123,19 @@ export class Turn {
       results.push(seen);
     }
     return results;
+  }
+
+  /** Runs a tool of the service's own. Words that are given here are told with it alone, and not streamed. */
+  ownTool(tool: string, args: unknown, result: unknown, unstreamedText = '') {
+    this.#openSession();
+    const assistantText = this.#text + unstreamedText;
+    const id = this.nextCallId();
+    const toolCallArguments = JSON.stringify(args);
+    const call = { id, type: 'function' as const, function: { name: tool, arguments: toolCallArguments } };
+    this.#append({ role: 'assistant', text: assistantText, toolCalls: [call] });
+    const step = { toolCallId: id, tool, args, toolCallArguments, assistantText };
+    this.event('tool_activity', { ...step, assistantTextStreamed: !unstreamedText, result });
+    this.#append(toolMessage(id, tool, result));
   }
 
   /** What the turn has used so far. */
@@ -224,7 +239,8 @@ export class Turn {
     this.#text = '';
     this.history.push(message);
     this.#charactersRead += sizeOf(message);
-    this.event('history_append', { message });
+    if (this.untold) this.untold.push(message);
+    else this.event('history_append', { message });
   }
 
   #resultOf(toolId: string) {

@@ -1240,6 +1240,13 @@ test('question and reply are stored once, however the service tells them in the 
       'say OK | say  All | replace OK | say  is OK | end',
       'say OK | add OK | say  All is OK | replace OK | end All is OK',
     ].map((events): [string, string[]] => [events, ['OK', 'All is OK']]),
+    // The reply has begun before the service tells of its steps, and begins like the first of them.
+    ...[['use OK'], ['say OK | use'], ['say OK | use | say Let me read. | call', 'Let me read.', '{}']].map(
+      ([steps, ...more]): [string, string[]] => [
+        `keep | ${steps} | say OK, that works. | tell | end OK, that works.`,
+        ['OK', '{"status":200}', ...more, 'OK, that works.'],
+      ],
+    ),
     // What looks alike here was said twice.
     [
       'say Fine. | call | say All is fine. Fine. | end All is fine. Fine.',

@@ -9,7 +9,12 @@ import {
 } from '../../protocol/conversation.ts';
 import type { StartChatInput } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
-import { UNSTARTED_CALL_ERROR, type ToolRequest, type ToolResultEnvelope } from '../../protocol/toolCalls.ts';
+import {
+  UNSTARTED_CALL_ERROR,
+  type ToolActivity,
+  type ToolRequest,
+  type ToolResultEnvelope,
+} from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { BackendClient, type EncodedJson } from '../service/backendClient.ts';
 import { getBackendErrorStatusCode, mayTryAgain, type BackendAuthFailure } from '../service/backendErrors.ts';
@@ -29,7 +34,7 @@ import { chooseInApprovalForm, RunTools } from './runTools.ts';
 import { emitChat, keepUnsentMessage, requireSession, withLatestWorkbenchState } from './sessionWrites.ts';
 import { buildCompactedMessages, tellSummary } from './summaryCompaction.ts';
 import { generateTitle } from './titles.ts';
-import { lastSaid, takeToldWords } from './toldWords.ts';
+import { hasUnstreamedWords, lastSaid, takeToldWords } from './toldWords.ts';
 import { prepareTurn, untilStopped, type PreparedTurn } from './turnInput.ts';
 import {
   buildBackendErrorBoundaryMessage,
@@ -80,11 +85,27 @@ class StreamState {
   receivedSummaryHistory = false;
   completion: Completion | undefined;
   lastToolStep: { request: ToolRequest; envelope: ToolResultEnvelope } | undefined;
-  readonly requestedCallIds = new Set<string>();
+  /** Calls that came before all of `assistantText`. */
+  readonly #earlierCallIds = new Set<string>();
+  /** Calls of the service's own tools whose words may still be there. */
+  readonly #ownCallIds = new Set<string>();
+
+  onToolRequest({ toolCallId }: ToolRequest) {
+    // It belongs to the message of the call, or to earlier ones.
+    this.assistantText = '';
+    this.toldReply = '';
+    for (const id of this.#ownCallIds) this.#earlierCallIds.add(id);
+    if (toolCallId) this.#earlierCallIds.add(toolCallId);
+  }
+
+  onToolActivity(activity: ToolActivity) {
+    const callIds = hasUnstreamedWords(activity) ? this.#earlierCallIds : this.#ownCallIds;
+    if (activity.toolCallId) callIds.add(activity.toolCallId);
+  }
 
   /** Answers the messages that the service has told just now of what was streamed. */
   onHistoryTold(before: CanonicalMessage[], after: CanonicalMessage[], isAdded = false): CanonicalMessage[] {
-    const { left, told } = takeToldWords(this.assistantText, before, after, this.requestedCallIds);
+    const { left, told } = takeToldWords(this.assistantText, before, after, this.#earlierCallIds);
     this.assistantText = left;
     const last = lastSaid(after);
     // What a summary ends with may also be an earlier step, whose tool call it has removed.
@@ -488,17 +509,17 @@ export class ChatRun {
       },
       onStatus: message => this.#publish({ type: 'status', sessionId, message }),
       onToolRequest: async request => {
-        // It belongs to the message of the call.
-        this.#stream.assistantText = '';
-        this.#stream.toldReply = '';
-        if (request.toolCallId) this.#stream.requestedCallIds.add(request.toolCallId);
+        this.#stream.onToolRequest(request);
         const envelope = await this.#tools.onToolRequest(request);
         this.#stream.lastToolStep = { request, envelope };
         return envelope;
       },
       onToolResultDispatched: (request, envelope) => this.#onToolResultDispatched(request, envelope),
       onToolResultDispatchFailed: (...failure) => this.#onToolResultDispatchFailed(...failure),
-      onToolActivity: activity => this.#publish({ type: 'tool_activity', sessionId, activity }),
+      onToolActivity: activity => {
+        this.#stream.onToolActivity(activity);
+        this.#publish({ type: 'tool_activity', sessionId, activity });
+      },
       onFileEditProgress: progress => this.#publish({ type: 'file_edit_progress', sessionId, progress }),
       onUsage: (usage, model) => this.#onUsage(usage, model),
       onSummary: summary => this.#onSummary(summary),

@@ -1,4 +1,5 @@
 import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { ToolActivity } from '../../protocol/toolCalls.ts';
 import { trimmedText } from '../../protocol/values.ts';
 
 /**
@@ -9,8 +10,8 @@ export function takeToldWords(
   streamed: string,
   before: CanonicalMessage[],
   after: CanonicalMessage[],
-  /** Of tools that ran already. What was streamed before them counts as theirs since then. */
-  requestedCallIds: ReadonlySet<string> = new Set(),
+  /** Tool calls that came before all of these words. Their own words are not among them. */
+  earlierCallIds: ReadonlySet<string> = new Set(),
 ): { left: string; told: CanonicalMessage[] } {
   const known = repliesOfLatestTurn(before);
   const told: CanonicalMessage[] = [];
@@ -18,7 +19,7 @@ export function takeToldWords(
   for (const reply of repliesOfLatestTurn(after)) {
     const index = known.findIndex(earlier => isSameReply(earlier, reply));
     const [earlier] = index === -1 ? [] : known.splice(index, 1);
-    if (reply.toolCalls?.some(({ id }) => requestedCallIds.has(id))) continue;
+    if (reply.toolCalls?.some(({ id }) => earlierCallIds.has(id))) continue;
     const rest = earlier ? behind(left, addedText(earlier, reply)) : behindOrBefore(left, textOf(reply));
     if (rest === undefined) continue;
     left = rest;
@@ -29,6 +30,13 @@ export function takeToldWords(
   const isLast = last?.role === 'assistant' && textOf(last) !== '' && textOf(last) === left.trim();
   return { left, told: told.length === 0 && isLast ? [last] : told };
 }
+
+/** Whether a tool call came with words that were never streamed. */
+export const hasUnstreamedWords = ({
+  assistantText,
+  assistantTextStreamed,
+}: Pick<ToolActivity, 'assistantText' | 'assistantTextStreamed'>) =>
+  !assistantTextStreamed && trimmedText(assistantText) !== '';
 
 /** A summary may stand behind it. */
 export const lastSaid = (messages: CanonicalMessage[]) => messages.findLast(({ role }) => role !== 'system');

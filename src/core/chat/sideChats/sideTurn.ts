@@ -6,7 +6,7 @@ import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../pro
 import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { withoutUnseen } from '../runEvents.ts';
-import { lastSaid, takeToldWords } from '../toldWords.ts';
+import { hasUnstreamedWords, lastSaid, takeToldWords } from '../toldWords.ts';
 import { SESSION_EXPIRED } from '../../../protocol/conversation.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
@@ -63,6 +63,8 @@ export class SideTurn implements SideRunHooks {
   #detached = false;
   /** The end of the reply that no message of the history has yet. */
   #unsavedText = '';
+  /** Tool calls whose words were never part of it. */
+  readonly #unstreamedCallIds = new Set<string>();
 
   constructor(input: SideTurnInput) {
     const { session, previous, question, replay } = input;
@@ -97,11 +99,18 @@ export class SideTurn implements SideRunHooks {
 
   async save(session: DesktopSession): Promise<DesktopSession> {
     if (session.messages !== this.#canonical) {
-      const { left, told } = takeToldWords(this.#unsavedText, this.#canonical, session.messages);
+      const { left, told } = takeToldWords(
+        this.#unsavedText,
+        this.#canonical,
+        session.messages,
+        this.#unstreamedCallIds,
+      );
       const last = lastSaid(session.messages);
+      const wasStreamed = !last?.toolCalls?.some(({ id }) => this.#unstreamedCallIds.has(id));
       const isAdded = session.messages.length > this.#canonical.length;
       // A step may be told in other words than it was streamed in.
-      const isOther = isAdded && told.length === 0 && last?.role === 'assistant' && last.text?.trim();
+      const isOther =
+        isAdded && told.length === 0 && wasStreamed && last?.role === 'assistant' && last.text?.trim();
       this.#unsavedText = isOther ? '' : left;
     }
     this.#canonical = session.messages;
@@ -149,12 +158,16 @@ export class SideTurn implements SideRunHooks {
       case 'history_replace':
         this.#onHistoryReplace(event);
         return;
+      case 'tool_request':
+      case 'tool_activity': {
+        const call = event.type === 'tool_activity' ? event.activity : event;
+        if (call.toolCallId && hasUnstreamedWords(call)) this.#unstreamedCallIds.add(call.toolCallId);
+        break;
+      }
       case 'run_started':
       case 'reasoning':
       case 'status':
-      case 'tool_request':
       case 'tool_result':
-      case 'tool_activity':
       case 'file_edit':
       case 'file_edit_progress':
         break;

@@ -1,6 +1,6 @@
 import { once } from 'node:events';
 import { watch } from 'node:fs';
-import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
@@ -17,6 +17,13 @@ async function restartable() {
   const home = await folderForTest();
   return { service, home, start: () => appForTest({ home, backendUrl: service.url }) };
 }
+
+/** For the main process: no conversation's record is written only because time has passed. */
+const STOPPED_CLOCK = `
+  const { setTimeout } = globalThis;
+  const isOfRecord = () => new Error().stack.includes('ProjectSessionFileStore');
+  globalThis.setTimeout = (callback, ...rest) => setTimeout(isOfRecord() ? () => {} : callback, ...rest);
+`;
 
 async function storedFiles(home: string, name: string) {
   const folder = join(home, '.orvanteel');
@@ -103,8 +110,11 @@ test('after a crash the conversation that was open opens again, with the message
 });
 
 test('a turn without tools writes the record with its transcript twice at most', async () => {
-  const { service, home, start } = await restartable();
-  const app = await start();
+  const service = await serviceForTest();
+  // What waits for other changes is written alone once that takes long, and a busy computer takes long for all.
+  const home = await folderForTest({ 'clock.cjs': STOPPED_CLOCK });
+  const env = { NODE_OPTIONS: `--require ${JSON.stringify(join(home, 'clock.cjs'))}` };
+  const app = await appForTest({ home, backendUrl: service.url, env });
   await openProject(app, 'harbour');
   await sendMessage(app, 'Who is there?');
   await app.waitFor('button', 'Copy reply');
@@ -119,7 +129,14 @@ test('a turn without tools writes the record with its transcript twice at most',
   });
   onTestFinished(() => watcher.close());
   service.turn(turn => turn.reply('The Adelaide.'));
+  // The turn first asks for the models, and has to wait until all has come that the page sends with the message.
+  const asked = service.requests.filter(({ path }) => path === '/api/bootstrap').length;
+  const beginTurn = service.hold('/api/bootstrap');
+  await rm(join(home, '.orvanteel/desktop/cache.json'));
   await app.press('Enter');
+  await service.request('/api/bootstrap', asked + 1);
+  await app.evaluate(() => (globalThis as any).orvanteelDesktop.listTerminals({ sessionId: '' }));
+  beginTurn();
   await expect.poll(() => transcript(app)).toContain('The Adelaide.');
   await app.waitFor('button', 'Send message');
   // By then nothing of the turn waits to be written.

@@ -337,6 +337,7 @@ test('whoever writes in a panel and presses a button of it writes on there', asy
   await files.click('treeitem', 'a.txt');
   await panel.click('textbox', 'a.txt');
   await pressAt('.file-toolbar .button:disabled');
+  await pressAt('.cm-lineNumbers .cm-gutterElement:last-child');
   await write('a');
   for (const name of [
     'Hide file tree',
@@ -351,7 +352,6 @@ test('whoever writes in a panel and presses a button of it writes on there', asy
     if (name === 'New tab') await app.waitFor('menu', name);
     if (name.startsWith('New')) await app.press('Escape');
   }
-  await pressAt('.cm-lineNumbers .cm-gutterElement:last-child');
   await write(' b');
   expect(await focused()).toBe('a.txt: a b');
 
@@ -519,6 +519,14 @@ test('undo takes from a file and from a message only what was written there, wit
   await expect.poll(texts).toEqual(['high water', expect.stringMatching(/^ebb[ tide]*$/)]);
   await choose('Redo');
   await expect.poll(texts).toEqual(['high water', 'ebb tide你']);
+
+  // A shell has nothing to undo.
+  await openFromNewTab(app, 'Terminal');
+  const isInShell = () => document.activeElement!.ariaLabel === 'Terminal input';
+  await app.waitUntil(isInShell);
+  for (const item of ['Undo', 'Undo', 'Redo']) await choose(item);
+  await app.waitUntil(isInShell);
+  expect(await texts()).toEqual(['high water']);
 });
 
 test('after a press on “Replace all” or “Replace” the next undo takes that back', async () => {

@@ -44,8 +44,10 @@ export function takeMethodInput(widget: Terminal): () => void {
   const onKeyPress = () => {
     isPressed = true;
   };
-  const onBeforeInput = () => {
+  const onBeforeInput = (event: InputEvent) => {
     lengthBefore = field.value.length;
+    // Asked by the menu. A shell undoes nothing, and the browser would take words out of the message.
+    if (event.inputType.startsWith('history') && document.activeElement === field) event.preventDefault();
   };
   const onInput = (event: InputEvent) => {
     const isOfKey = isPressed;
@@ -67,7 +69,7 @@ export function takeMethodInput(widget: Terminal): () => void {
   terminal.addEventListener('compositionend', compose, options);
   terminal.addEventListener('keydown', onKeyDown, options);
   terminal.addEventListener('keypress', onKeyPress, options);
-  terminal.addEventListener('beforeinput', onBeforeInput, options);
+  terminal.addEventListener('beforeinput', event => onBeforeInput(event as InputEvent), options);
   terminal.addEventListener('input', event => onInput(event as InputEvent), options);
   const rendering = widget.onRender(placePreview);
   return () => {

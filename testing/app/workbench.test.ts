@@ -378,7 +378,12 @@ test('whoever writes in a panel and presses a button of it writes on there', asy
   await panel.waitFor('button', 'Commit 1 file');
   await write(' g');
   expect(await focused()).toBe('Commit message: f g');
-  expect(await panel.findAll('button', 'Commit 1 file')).toHaveLength(1);
+  await app.click('textbox', /^Message/);
+  await panel.within('region', 'a.txt').click('button', 'Unstage a.txt');
+  await panel.waitFor('button', 'Commit all 1');
+  await write(' h');
+  expect(await focused()).toMatch(/^Message.*: de h$/);
+  await panel.waitFor('button', 'Stage a.txt');
 });
 
 test('two conversations of a project share its commit message, and it is committed once', async () => {

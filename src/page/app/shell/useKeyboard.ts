@@ -74,6 +74,18 @@ addEventListener('focusin', ({ target }) => {
   searchButton = isReached ? target : null;
 });
 
+/** Somebody was writing a message when they pressed it with the mouse: a space belongs to the next word, and would press it
+ *  again. */
+let pressedButton: Element | null = null;
+addEventListener(
+  'mousedown',
+  ({ target }) => {
+    const isWriting = document.activeElement?.matches(COMPOSER) && target instanceof Element;
+    pressedButton = isWriting ? target.closest(`:is(${TAB_PANEL}) button:not([role])`) : null;
+  },
+  true,
+);
+
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key
  *  for a composer that isn't there yet. */
 export function useTypingToComposer(typeAhead: (key: string) => boolean) {
@@ -83,13 +95,15 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
       if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       const focused = document.activeElement;
+      const writesOn = key === ' ' && pressedButton !== null && focused === pressedButton;
+      pressedButton = null;
       if (focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
       if (searchButton && focused === searchButton) return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
       if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();
       // An input method that has taken the key goes on writing where the focus was then.
       const beginsWord =
-        key === 'Process' ? /^(?:Key|Digit)/.test(code) : [...key].length === 1 && key !== ' ';
+        key === 'Process' ? /^(?:Key|Digit)/.test(code) : [...key].length === 1 && (key !== ' ' || writesOn);
       if (isEditing || !beginsWord || !document.querySelector(COMPOSER)) return;
       // A pane may lie over it.
       flushSync(() => view.dismissOverlay());

@@ -9,6 +9,7 @@ const summary: Message = { role: 'system', text: 'Sum', meta: { kind: 'conversat
  *
  * - `say`, `call`: streams words; has the client run a tool, and adds that to the history
  * - `use`: runs a tool of its own, which it tells of with these words; without any, with those that it has streamed
+ * - `run`: the same with those that it has streamed, but it doesn't say that it has
  * - `keep`, `tell`: keeps all steps from now on to itself; adds them to the history
  * - `ask`, `add`: adds the question or these words to the history
  * - `replace`, `sum up`: replaces the history by all up to the last tool, or by a summary and the question; the words behind
@@ -35,6 +36,9 @@ export async function playTurn(turn: Turn, events: string) {
         break;
       case 'use':
         turn.ownTool('web_fetch', { url: 'https://example.com/' }, { status: 200 }, text);
+        break;
+      case 'run':
+        turn.ownTool('web_fetch', { url: 'https://example.com/' }, { status: 200 }, '', { isSaid: false });
         break;
       case 'keep':
         turn.untold = [];

@@ -125,8 +125,9 @@ export class Turn {
     return results;
   }
 
-  /** Runs a tool of the service's own. Words that are given here are told with it alone, and not streamed. */
-  ownTool(tool: string, args: unknown, result: unknown, unstreamedText = '') {
+  /** Runs a tool of the service's own. Words that are given here are told with it alone, and not streamed. Not every service
+   *  says which they are. */
+  ownTool(tool: string, args: unknown, result: unknown, unstreamedText = '', { isSaid = true } = {}) {
     this.#openSession();
     const assistantText = this.#text + unstreamedText;
     const id = this.nextCallId();
@@ -134,7 +135,11 @@ export class Turn {
     const call = { id, type: 'function' as const, function: { name: tool, arguments: toolCallArguments } };
     this.#append({ role: 'assistant', text: assistantText, toolCalls: [call] });
     const step = { toolCallId: id, tool, args, toolCallArguments, assistantText };
-    this.event('tool_activity', { ...step, assistantTextStreamed: !unstreamedText, result });
+    this.event('tool_activity', {
+      ...step,
+      ...(isSaid && { assistantTextStreamed: !unstreamedText }),
+      result,
+    });
     this.#append(toolMessage(id, tool, result));
   }
 

@@ -1247,6 +1247,7 @@ test('question and reply are stored once, however the service tells them in the 
         ['OK', '{"status":200}', ...more, 'OK, that works.'],
       ],
     ),
+    ['keep | say Look. | run | say Fine. | tell | end', ['Look.', '{"status":200}', 'Fine.']],
     // What looks alike here was said twice.
     [
       'say Fine. | call | say All is fine. Fine. | end All is fine. Fine.',

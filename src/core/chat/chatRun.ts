@@ -99,8 +99,9 @@ class StreamState {
   }
 
   onToolActivity(activity: ToolActivity) {
-    const callIds = hasUnstreamedWords(activity) ? this.#earlierCallIds : this.#ownCallIds;
-    if (activity.toolCallId) callIds.add(activity.toolCallId);
+    const isUnstreamed = hasUnstreamedWords(activity, this.assistantText);
+    if (activity.toolCallId)
+      (isUnstreamed ? this.#earlierCallIds : this.#ownCallIds).add(activity.toolCallId);
   }
 
   /** Answers the messages that the service has told just now of what was streamed. */

@@ -31,12 +31,13 @@ export function takeToldWords(
   return { left, told: told.length === 0 && isLast ? [last] : told };
 }
 
-/** Whether a tool call came with words that were never streamed. */
-export const hasUnstreamedWords = ({
-  assistantText,
-  assistantTextStreamed,
-}: Pick<ToolActivity, 'assistantText' | 'assistantTextStreamed'>) =>
-  !assistantTextStreamed && trimmedText(assistantText) !== '';
+/** Whether a tool call came with words that were never streamed. Not every service says so of those that were. */
+export function hasUnstreamedWords(
+  { assistantText, assistantTextStreamed }: Pick<ToolActivity, 'assistantText' | 'assistantTextStreamed'>,
+  streamed: string,
+): boolean {
+  return !assistantTextStreamed && !streamed.trimEnd().endsWith(trimmedText(assistantText));
+}
 
 /** A summary may stand behind it. */
 export const lastSaid = (messages: CanonicalMessage[]) => messages.findLast(({ role }) => role !== 'system');

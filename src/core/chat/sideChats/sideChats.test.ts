@@ -207,19 +207,30 @@ test.each([
   expect(textsOf(chat.sentMessages()).slice(-4)).toEqual(['Why?', 'It seems.', ' But', 'Go on']);
 });
 
-test('a stopped reply keeps its first words, also when a step that is told late has said them alone', async () => {
-  const chat = await sideChatsForTest();
-  chat.service.turn(async turn => {
-    await playTurn(turn, 'keep | use It | say It seems. | tell | say  But');
-    await turn.pause(60_000);
-  });
-  const sent = chat.send('Why?');
-  await chat.until(() => replyOf(chat.updates).endsWith('But'));
-  await chat.sideChats.stop(chat.id, 'side-chat');
-  await sent;
-  await chat.send('Go on');
-  expect(textsOf(chat.sentMessages()).slice(-4)).toEqual(['It', '{"status":200}', 'It seems. But', 'Go on']);
-});
+test.each([
+  ['whose words were never streamed', 'keep | use It | say It seems. | tell | say  But'],
+  ['whose words may have been', 'keep | say It | run | say It seems. | tell | say  But'],
+])(
+  'a stopped reply keeps its first words, also when a step told late, %s, has said the same',
+  async (_told, events) => {
+    const chat = await sideChatsForTest();
+    chat.service.turn(async turn => {
+      await playTurn(turn, events);
+      await turn.pause(60_000);
+    });
+    const sent = chat.send('Why?');
+    await chat.until(() => replyOf(chat.updates).endsWith('But'));
+    await chat.sideChats.stop(chat.id, 'side-chat');
+    await sent;
+    await chat.send('Go on');
+    expect(textsOf(chat.sentMessages()).slice(-4)).toEqual([
+      'It',
+      '{"status":200}',
+      'It seems. But',
+      'Go on',
+    ]);
+  },
+);
 
 test('words before a tool call that ends the turn are not said again behind it', async () => {
   const chat = await sideChatsForTest();

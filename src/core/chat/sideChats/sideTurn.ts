@@ -161,7 +161,8 @@ export class SideTurn implements SideRunHooks {
       case 'tool_request':
       case 'tool_activity': {
         const call = event.type === 'tool_activity' ? event.activity : event;
-        if (call.toolCallId && hasUnstreamedWords(call)) this.#unstreamedCallIds.add(call.toolCallId);
+        const isUnstreamed = hasUnstreamedWords(call, this.#unsavedText);
+        if (call.toolCallId && isUnstreamed) this.#unstreamedCallIds.add(call.toolCallId);
         break;
       }
       case 'run_started':

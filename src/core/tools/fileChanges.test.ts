@@ -74,6 +74,22 @@ test('nothing is written through a folder that is missing', async () => {
   expect([await readdir(root), await readdir(home)]).toEqual([['f.txt'], ['project']]);
 });
 
+test('a project that was renamed does not begin anew under its old name', async () => {
+  const { home, root, write } = await projectForTest();
+  const link = join(home, 'link');
+  await symlink(root, link);
+  await rename(root, join(home, 'renamed'));
+  for (const project of [root, link]) {
+    const refusal = `The folder ${project} does not exist.`;
+    for (const file_path of ['f.txt', 'new/folder/f.txt'])
+      await expect(writeFileHandler({ file_path, contents: 'x' }, project, {})).rejects.toThrow(refusal);
+    await expect(createPlanFile(project, { plan: 'x' })).rejects.toThrow(refusal);
+  }
+  // What lies elsewhere goes on.
+  await write({ file_path: join(home, 'notes/f.txt'), contents: 'x' });
+  expect(await readdir(home)).not.toContain('project');
+});
+
 test.each([
   ['\uFEFFa\r\nb\r\n', 'a\nx\ny\n', '\uFEFFa\r\nx\r\ny\r\n'],
   ['a\r\n', 'a\nb', 'a\r\nb'],

@@ -1,6 +1,6 @@
 import { isUtf8 } from 'node:buffer';
 import { unlinkSync } from 'node:fs';
-import { mkdir, readFile, realpath, stat } from 'node:fs/promises';
+import { readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, relative, sep } from 'node:path';
 import type { CanonicalMessage } from '../../protocol/messages.ts';
 import type { FileEditRecord } from '../../protocol/toolCalls.ts';
@@ -8,6 +8,7 @@ import { trimmedText } from '../../protocol/values.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
 import { overwriteRealFile, type TextFor } from '../storage/overwriteFile.ts';
 import { refuseProtectedDeletion, refuseProtectedFile } from './consent/protectedFiles.ts';
+import { makeFolderOfFile } from './folderOfFile.ts';
 import { findKnownName, knowsFile, noteChange } from './seenFiles.ts';
 import { inFormOf } from './textForm.ts';
 import { findToolPath, isOutsideWorkspace, toWorkspaceRelativePath } from './toolPaths.ts';
@@ -116,7 +117,7 @@ export async function writeFileWithHistory(
 ): Promise<FileEditRecord> {
   // The system makes no such file, but the real path has no slash any more.
   if (path.endsWith(sep)) throw new Error(`Cannot write ${path}: only a folder's name ends with "${sep}".`);
-  await mkdir(dirname(place), { recursive: true });
+  await makeFolderOfFile(dirname(place), workspaceRoot);
   let text = '';
   const before = await overwriteRealFile(place, present => (text = textFor(present)));
   return editRecord(workspaceRoot, path, before, text);

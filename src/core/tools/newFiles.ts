@@ -1,8 +1,8 @@
-import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { createFile } from '../storage/createFile.ts';
 import { findRealPath } from '../storage/realPath.ts';
 import { refuseProtectedFile } from './consent/protectedFiles.ts';
+import { makeFolderOfFile } from './folderOfFile.ts';
 
 /** Writes a file under a name that nobody has yet: "-2", "-3"... goes before the extension when it's taken. */
 export async function writeNewFile(
@@ -15,7 +15,7 @@ export async function writeNewFile(
   // The project may hold a link in its place, and some folders have all that lies in them run.
   const place = await findRealPath(folder);
   await refuseProtectedFile(join(place, `${name}.${extension}`), workspaceRoot);
-  await mkdir(place, { recursive: true });
+  await makeFolderOfFile(place, workspaceRoot);
   for (let number = 1; ; number++) {
     const fileName = `${name}${number === 1 ? '' : `-${number}`}.${extension}`;
     if (await createFile(join(place, fileName), data)) return join(folder, fileName);

@@ -15,6 +15,7 @@ import {
   sanitizeStorageSegment,
 } from '../storage/identity.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
+import { missingFolderError } from './folderOfFile.ts';
 import { limitOutput } from './outputLimit.ts';
 import { isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
 import { inUsersShell, spawnCommand, type ProgramStart } from './shell.ts';
@@ -158,9 +159,7 @@ export class ShellTask implements KnownShellTask {
         // Also told when a running one could not be killed.
         if (child.pid !== undefined) return;
         // The system's message would blame the shell.
-        const isFolderGone = !existsSync(record.cwd);
-        const failure = isFolderGone ? new Error(`The folder ${record.cwd} does not exist.`) : error;
-        this.#finish(FAILED_EXIT_CODE, failure);
+        this.#finish(FAILED_EXIT_CODE, existsSync(record.cwd) ? error : missingFolderError(record.cwd));
       });
       void this.#writeRecord();
     } catch (error) {

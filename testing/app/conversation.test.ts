@@ -234,8 +234,26 @@ test('a double click neither answers the next question nor stops what it has sen
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Wait.');
   await app.click('button', 'Stop response', { isSecondPress: true });
   goOn();
+  // Nor does a slower second press, or a key.
+  const takesPress = app.evaluate(
+    () =>
+      new Promise(resolve => {
+        const changes = new MutationObserver(() => {
+          const cards = [...document.querySelectorAll('.terminal-card')];
+          const next = cards.find(card => card.textContent.includes('two.txt'));
+          const run = next?.querySelector<HTMLElement>('[data-primary]');
+          if (!run) return;
+          changes.disconnect();
+          run.focus();
+          const { x, y } = run.getBoundingClientRect();
+          resolve(document.activeElement === run || run.contains(document.elementFromPoint(x + 9, y + 9)));
+        });
+        changes.observe(document.body, { childList: true, subtree: true });
+      }),
+  );
   await app.click('button', 'Run');
   await expect.poll(() => app.text('log', 'Conversation')).toContain('touch two.txt');
+  expect(await takesPress).toBe(false);
   await app.click('button', 'Run', { isSecondPress: true });
   await app.click('button', 'Skip');
   // The steps of one card can be taken as quickly.

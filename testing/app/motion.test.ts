@@ -315,6 +315,8 @@ test('questions and the sidebar are worked by keyboard alone', async () => {
     turn.reply(['one', 'two', 'three'].map(id => answers[id].selected_labels).join(' and '));
   });
   await sendMessage(app, 'Ask me');
+  // Nobody answers before they have read.
+  await app.waitFor('button', 'Skip');
   await app.click('button', 'Quay');
   expect(await focused()).toBe('Continue');
   const cardHeight = () =>

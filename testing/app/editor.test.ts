@@ -322,6 +322,13 @@ test('a quote goes to the end with what was written about it', async () => {
   await app.session.send('Input.insertText', { text: 'mine' });
   await expect.poll(text).toBe('Look\n/quote and\nthis');
   await expect.poll(() => app.evaluate(() => document.querySelector('textarea')!.value)).toBe('mine');
+  // Whoever comes back writes on behind it.
+  await app.evaluate(() => {
+    document.getElementById('root')!.inert = false;
+    document.querySelector<HTMLElement>('.chat-input')!.focus();
+  });
+  await app.session.send('Input.insertText', { text: ' now' });
+  await expect.poll(text).toBe('Look\n/quote and\nthis now');
 });
 
 test('the slash menu runs actions, and offers none in the middle of a message', async () => {

@@ -87,12 +87,19 @@ test('links in a reply lead to the file beside the chat, and typing anywhere wri
   await app.press('p');
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Top');
 
+  // A correction lands where it was meant to.
+  await app.click('textbox', /^Message/);
+  await app.press('ArrowLeft');
+  await app.click('heading', 'Where');
+  await app.press('i');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Toip');
+
   // With an input method, which takes the keys.
   await copyAll();
   const key = { type: 'rawKeyDown', key: 'Process', code: 'KeyN', windowsVirtualKeyCode: 229 };
   await app.session.send('Input.dispatchKeyEvent', key);
   await app.session.send('Input.imeSetComposition', { text: 'ni', selectionStart: 2, selectionEnd: 2 });
-  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Topni');
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Toipni');
 });
 
 test('keys of an input method are for the text alone, and a key that is held down acts once', async () => {

@@ -119,10 +119,13 @@ export function focusTerminal() {
   document.querySelector<HTMLElement>('.terminal-dock-surface.active textarea')?.focus();
 }
 
-/** Whoever comes from elsewhere writes on at the end: the next key would replace what they had copied there. */
+/** Whoever comes from elsewhere writes on where they were, or at the end if something is selected there: the next key would
+ *  replace what they had copied. */
 export function focusComposer() {
   const composer = document.querySelector<HTMLElement>(COMPOSER);
   if (!composer || document.activeElement === composer) return;
   composer.focus();
-  if (document.activeElement === composer) getSelection()!.modify('move', 'forward', 'documentboundary');
+  const selection = getSelection()!;
+  if (document.activeElement === composer && !selection.isCollapsed)
+    selection.modify('move', 'forward', 'documentboundary');
 }

@@ -154,8 +154,6 @@ export class ChipEditor {
     if (last instanceof Node) nodes.push(' ');
     else if (last?.endsWith('\n')) nodes.push('\n');
     this.#replaceElement(nodes);
-    const caret = this.text.length;
-    this.#left = { start: caret, end: caret };
     if (takesFocus && !isBusyOutside(this.element)) this.focus();
   }
 
@@ -277,7 +275,6 @@ export class ChipEditor {
 
   #replaceElement(nodes: (Node | string)[]) {
     const old = this.element;
-    this.#left = null;
     this.element = this.#createElement();
     for (const { name, value } of old.attributes) {
       if (name.startsWith('aria-')) this.element.setAttribute(name, value);
@@ -288,6 +285,8 @@ export class ChipEditor {
     }
     this.#showPlaceholder();
     old.replaceWith(this.element);
+    const caret = this.text.length;
+    this.#left = { start: caret, end: caret };
   }
 
   #showPlaceholder() {

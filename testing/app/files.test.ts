@@ -102,6 +102,49 @@ test('a change on the disk shows without being an edit; undo, caret and place ou
   await expect.poll(async () => (await shownText()).at(-1)).toBe('!line last');
 });
 
+test('undo shows what it changes, which may be the agent’s work, and scrolls no further than that needs', async () => {
+  const lines = Array.from({ length: 200 }, (_, line) => `line ${line + 1}`);
+  const { folder, read } = await showFolder({ 'a.txt': [...lines, 'wide '.repeat(99)].join('\n') });
+  await app.click('treeitem', 'a.txt');
+  await app.click('textbox', 'a.txt');
+  await press('Control+End', '!', 'Control+s');
+  await expect.poll(() => read('a.txt')).toMatch(/!$/);
+  const place = () =>
+    app.evaluate(() => {
+      const { scrollLeft, scrollTop } = document.querySelector('.cm-scroller')!;
+      return [scrollLeft, scrollTop];
+    });
+  const atCaret = await place();
+  expect(Math.min(...atCaret)).toBeGreaterThan(0);
+  /** As another program does it. */
+  const change = async (old: string, text: string) => {
+    await writeFile(join(folder, 'a.txt'), (await read('a.txt')).replace(old, text));
+    await app.evaluate(() => void dispatchEvent(new Event('focus')));
+  };
+  const hasLines = (count: number) =>
+    app.waitUntil(
+      count => document.querySelector('.cm-lineNumbers')!.lastElementChild!.textContent === `${count}`,
+      count,
+    );
+
+  // In the line of the caret there is nothing to be shown.
+  await change('\nwide', '\n\nWIDE');
+  await hasLines(202);
+  await press('Control+z');
+  await hasLines(201);
+  expect(await place()).toEqual(atCaret);
+  await press('Control+s');
+  await expect.poll(() => read('a.txt')).not.toContain('WIDE');
+
+  await change('line 3\n', 'line 3\nmore\n');
+  await hasLines(202);
+  await press('Control+z');
+  await expect.poll(shownText).toContain('line 3');
+  expect(await shownText()).not.toContain('more');
+  await press('Control+z');
+  await expect.poll(async () => (await shownText()).at(-1)).toMatch(/wide$/);
+});
+
 test('a document stays where it is read when its file changes further up', async () => {
   const sections = Array.from({ length: 80 }, (_, number) => `## Part ${number}\n\nWords.\n`).join('\n');
   const { folder } = await showFolder({ 'a.md': sections });

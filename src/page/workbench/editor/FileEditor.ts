@@ -197,6 +197,7 @@ export class FileEditor {
       keymap.of([indentWithTab]),
       escapeFirst,
       caretAfterFocus,
+      undoneInView,
       EDITOR_THEME,
       syntaxHighlighting(EDITOR_HIGHLIGHT_STYLE),
       scrollThumb,
@@ -266,6 +267,21 @@ const beginningInView = EditorView.scrollHandler.of((view, { head }) => {
   const caret = countColumn(text, state.tabSize, head - from) * defaultCharacterWidth;
   const isNearEdge = caret < scrollDOM.scrollLeft + 80;
   if (isNearEdge && caret < scrollDOM.clientWidth / 2) scrollDOM.scrollLeft = 0;
+/** What undo and redo change is seen: it may be the agent's work, far from the caret, which alone would come into view. */
+const undoneInView = EditorState.transactionExtender.of(transaction => {
+  if (!transaction.isUserEvent('undo') && !transaction.isUserEvent('redo')) return null;
+  const { newDoc, newSelection, changes } = transaction;
+  const caretLine = newDoc.lineAt(newSelection.main.head);
+  let nearest = { distance: Infinity, from: 0, to: 0 };
+  changes.iterChangedRanges((_oldFrom, _oldTo, from, to) => {
+    const distance = Math.max(from - caretLine.to, caretLine.from - to, 0);
+    if (distance < nearest.distance) nearest = { distance, from, to };
+  });
+  if (nearest.distance === 0 || nearest.distance === Infinity) return null;
+  // Of one that is larger than the view, its beginning.
+  return { effects: EditorView.scrollIntoView(EditorSelection.range(nearest.to, nearest.from)) };
+});
+
   // The editor does the rest.
   return false;
 });

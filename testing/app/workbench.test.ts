@@ -55,6 +55,34 @@ test('tabs that were scrolled stand side by side again once there is room for al
   await expect.poll(gaps).toEqual([2, 2, 2]);
 });
 
+test('what is left to see of a tab shows it when pressed, and does not close it', async () => {
+  const { app } = await openPanel();
+  for (const kind of ['Changes', 'Browser']) await openFromNewTab(app, kind);
+  const tabs = async () => (await app.findAll('tab')).map(({ name }) => name);
+  const open = await tabs();
+  const [neighbour, last] = open.slice(-2);
+  for (const button of ['left', 'middle']) {
+    await app.click('tab', last);
+    const place = await app.waitUntil(() => {
+      const list = document.querySelector<HTMLElement>('.panel-tab-list')!;
+      const shown = list.querySelector<HTMLElement>('.panel-tab[data-selected]')!;
+      list.style.maxWidth = `${shown.offsetWidth + 16}px`;
+      list.scrollLeft = list.scrollWidth;
+      const { x, y, height } = list.getBoundingClientRect();
+      const point = { x: x + 7, y: y + height / 2 };
+      const pressed = document.elementFromPoint(point.x, point.y)?.closest('button');
+      return pressed && !shown.contains(pressed) && point;
+    });
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await app.session.send('Input.dispatchMouseEvent', { type, ...place, button, clickCount: 1 });
+    await expect.poll(() => app.findAll('tab', neighbour)).toMatchObject([{ selected: true }]);
+    expect(await tabs()).toEqual(open);
+    await app.evaluate("document.querySelector('.panel-tab-list').style.maxWidth = ''");
+  }
+  await app.click('button', `Close ${neighbour}`);
+  await expect.poll(tabs).toEqual(open.filter(name => name !== neighbour));
+});
+
 test('text that is not saved survives other conversations, and is asked about before the window closes', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n' });
   const onDisk = () => readFile(join(folder, 'a.txt'), 'utf8');

@@ -1,4 +1,4 @@
-import { useId, type KeyboardEvent, type MouseEventHandler, type ReactNode } from 'react';
+import { useId, type KeyboardEvent, type MouseEvent, type MouseEventHandler, type ReactNode } from 'react';
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
@@ -48,12 +48,18 @@ export function PanelTab({
     other?.focus();
     other?.click();
   };
+  /** Where only the button is left to see of it, it says first what would close. */
+  const closeByMouse = ({ target, currentTarget }: MouseEvent<HTMLElement>) => {
+    const isOnButton = (target as Element).closest('button') !== null;
+    if (selected || !isOnButton || isNameInView(currentTarget.closest('.panel-tab')!)) onClose();
+    else onChoose({ takesFocus: true });
+  };
   return (
     <div
       className="panel-tab"
       data-selected={selected || undefined}
       onMouseDown={event => event.button !== 0 && leaveFocus(event)}
-      onAuxClick={({ button, detail }) => button === 1 && detail < 2 && onClose()}
+      onAuxClick={event => event.button === 1 && event.detail < 2 && closeByMouse(event)}
       onContextMenu={onContextMenu}
     >
       <div
@@ -82,10 +88,16 @@ export function PanelTab({
         tabIndex={tabIndex}
         onMouseDown={leaveFocus}
         onClickCapture={ignoreSecondPress}
-        onClick={onClose}
+        onClick={event => (event.detail > 0 ? closeByMouse(event) : onClose())}
       >
         <Icon of={X} size={14} />
       </IconButton>
     </div>
   );
+}
+
+/** Most of it, neither scrolled out of the list nor covered by the tab that is shown. */
+function isNameInView(tab: Element): boolean {
+  const { x, y, width, height } = tab.querySelector('.panel-tab-label')!.getBoundingClientRect();
+  return tab.contains(document.elementFromPoint(x + width / 2, y + height / 2));
 }

@@ -270,7 +270,8 @@ test('a typed path can be opened at once, a missing one cannot', async () => {
   await app.fill('textbox', 'Path', join(folder, 'missing'));
   await app.click('button', 'Open');
   await app.waitFor('StaticText', /^There is no folder/);
-  await app.fill('textbox', 'Path', folder);
+  for (const path of [folder, '/']) await app.fill('textbox', 'Path', path);
+  await app.press('Control+z');
   await app.click('button', 'Open');
   expect(await answers(app, 1)).toEqual([folder]);
 });

@@ -553,6 +553,12 @@ test('undo takes from a file and from a message only what was written there, wit
   await choose('Redo');
   await expect.poll(texts).toEqual(['high water', 'ebb tide你']);
 
+  // Nobody who looks at something else means the message.
+  await app.click('log', 'Conversation');
+  for (const keys of ['Control+z', 'Control+Shift+z']) await press(keys);
+  await choose('Undo');
+  expect(await texts()).toEqual(['high water', 'ebb tide你']);
+
   // A shell has nothing to undo.
   await openFromNewTab(app, 'Terminal');
   const isInShell = () => document.activeElement!.ariaLabel === 'Terminal input';

@@ -33,9 +33,6 @@ export function keepKeyboard(panel: HTMLElement) {
     else if (!ctrlKey && !metaKey && !altKey && !/^(Tab|F\d+)$/.test(key)) event.preventDefault();
   };
   addEventListener('keydown', onKey, { signal, capture: true });
-  // The browser undoes the last change in the window, wherever that was.
-  const onInput = (event: Event) => document.activeElement === panel && event.preventDefault();
-  addEventListener('beforeinput', onInput, { signal, capture: true });
   panel.tabIndex = -1;
   // A menu would close.
   if (!document.activeElement?.closest(LAYER)) panel.focus({ preventScroll: true });

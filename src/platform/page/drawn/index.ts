@@ -5,6 +5,7 @@ import { watchKeyboard } from './keyboard.ts';
 import { OpenMenu } from './menu.ts';
 import { showAbout, showMessageBox } from './messageBox.ts';
 import { Stage } from './stage.ts';
+import { undoWhereWritten } from './undoWhereWritten.ts';
 
 /** Draws menus, message boxes and the folder picker over the page, and watches its keyboard. Runs before any
  *  other script of the page. */
@@ -72,6 +73,8 @@ export function installDrawn(link: Link, isInGuest: () => boolean) {
     choose: key => tell('menu:choose', key),
     openMenu: unfold => void showMenu({ bar: true, unfold }),
   });
+
+  undoWhereWritten(stage, isInGuest);
 
   // The menu may have been installed before this page was there.
   link.call('menu:get').then(

@@ -593,6 +593,76 @@ test('after a press on “Replace all” or “Replace” the next undo takes th
   await expect.poll(texts).toEqual(['tide, ebb', 'ebb', 'tide']);
 });
 
+test('what is pressed in the search of a file has the keyboard, and what was found stays', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'ebb, ebb, ebb' });
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  await panel.click('textbox', 'a.txt');
+  await app.press('Control+f');
+  await panel.type('textbox', 'Find', 'ebb');
+  await panel.type('textbox', 'Replace', 'tide');
+  /** The text with what is selected there, the fields and the message. */
+  const texts = () =>
+    app.evaluate(() => {
+      const found = document.querySelector('.cm-searchMatch-selected');
+      const before = document.createRange();
+      before.selectNodeContents(document.querySelector('.cm-line')!);
+      if (found) before.setEndBefore(found);
+      const fields = Array.from(
+        document.querySelectorAll<HTMLInputElement>('.cm-textfield'),
+        ({ value }) => value,
+      );
+      const message = document.querySelector('.composer-editor')!.textContent;
+      return [
+        document.querySelector('.cm-line')!.textContent,
+        found ? before.toString().length : -1,
+        ...fields,
+        message,
+      ];
+    });
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await app.press(key);
+  };
+
+  await panel.click('textbox', 'a.txt');
+  await press('Control+Home');
+  await panel.click('button', 'Next');
+  await press('x', 'Backspace');
+  await expect.poll(texts).toEqual(['ebb, ebb, ebb', 0, 'ebb', 'tide', '']);
+  await press('Enter');
+  await expect.poll(texts).toEqual(['ebb, ebb, ebb', 5, 'ebb', 'tide', '']);
+  await panel.click('button', 'Replace');
+  await press('x', ' ');
+  await expect.poll(texts).toEqual(['ebb, tide, tide', 0, 'ebb', 'tide', '']);
+  await press('Control+s');
+  await expect.poll(() => readFile(join(folder, 'a.txt'), 'utf8')).toBe('ebb, tide, tide');
+  await press('Control+z', 'Control+z');
+  await app.click('menuitem', 'Edit');
+  await app.click('menuitem', 'Redo');
+  await expect.poll(texts).toEqual(['ebb, tide, ebb', expect.any(Number), 'ebb', 'tide', '']);
+
+  // Who writes what to look for, or a message, writes on there.
+  await panel.click('textbox', 'Replace');
+  await press('End');
+  await panel.click('button', 'Next');
+  await panel.click('checkbox', 'Match case');
+  await press('s');
+  await app.type('textbox', /^Message/, 'high');
+  for (let time = 0; time < 2; time++) await panel.click('button', 'Next');
+  await press(' ', 't');
+  await panel.click('checkbox', 'Match case');
+  await press('i');
+  await expect.poll(texts).toEqual(['ebb, tide, ebb', expect.any(Number), 'ebb', 'tides', 'high ti']);
+  await panel.click('button', 'Next');
+  await press('Escape', 'd');
+  await expect.poll(texts).toEqual(['ebb, tide, ebb', -1, 'high tid']);
+  await panel.click('textbox', 'a.txt');
+  await press('Control+f');
+  await app.click('textbox', /^Message/);
+  for (const button of ['Next', 'close']) await panel.click('button', button);
+  await press('e');
+  await expect.poll(texts).toEqual(['ebb, tide, ebb', -1, 'high tide']);
+});
+
 test('Tab leaves a file’s text behind Escape, also where text was selected', async () => {
   const { app, panel } = await openPanel({ 'a.txt': 'ebb' });
   await panel.within('region', 'Files').click('treeitem', 'a.txt');

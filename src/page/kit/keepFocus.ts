@@ -23,6 +23,12 @@ const PRESSED = 'button:not([role="treeitem"]), label:has([type="checkbox"]), .c
 /** Whoever presses something in there goes on elsewhere, mostly with the agent. */
 const LEADS_AWAY = 'dialog, [data-leads-away]';
 
+/** Of a file. What has been found is selected in its text, and the next key would replace it: whatever is pressed here has the
+ *  keyboard itself, unless somebody still writes what to look for. */
+const SEARCH = '.cm-search';
+const SEARCH_FIELD = '.cm-search .cm-textfield';
+const SEARCHES = 'label, [name="next"], [name="prev"], [name="select"]';
+
 /** What had the focus last in each pane, the latest at the end. */
 const lastInPane = new Map<Element, HTMLElement>();
 
@@ -85,6 +91,7 @@ function leaveText(event: globalThis.MouseEvent) {
   if (activeElement.matches('[type="checkbox"]') || !pressed.closest(PANEL)?.contains(activeElement)) return;
   // One that is disabled takes the focus from the text, too, and hears of nothing else.
   if (event.type === 'pointerdown' && !pressed.matches(':disabled')) return;
+  if (pressed.closest(SEARCH) && !(activeElement.matches(SEARCH_FIELD) && pressed.matches(SEARCHES))) return;
   event.preventDefault();
   leavesFocus = pressed;
 }

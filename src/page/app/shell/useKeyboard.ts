@@ -67,24 +67,37 @@ export function closeFocusedTab() {
   panel.querySelector<HTMLElement>('.panel-tab[data-selected] > button')?.click();
 }
 
-/** Who goes by key from the editor's search field to one of its buttons is still searching there. */
-let searchButton: Element | null = null;
-addEventListener('focusin', ({ target }) => {
-  const isReached = target instanceof Element && target.matches('.cm-panel button:focus-visible');
-  searchButton = isReached ? target : null;
-});
-
-/** Somebody was writing a message when they pressed it with the mouse: a space belongs to the next word, and would press it
- *  again. */
+const PRESSED = `:is(${TAB_PANEL}) :is(button:not([role]), [type="checkbox"], label:has([type="checkbox"]))`;
+/** Somebody was writing a message when they pressed it with the mouse, perhaps after others, and writes on there: a space
+ *  belongs to the next word, and would press it again. */
 let pressedButton: Element | null = null;
+const isStillPressed = () => pressedButton !== null && document.activeElement === pressedButton;
 addEventListener(
   'mousedown',
-  ({ target }) => {
-    const isWriting = document.activeElement?.matches(COMPOSER) && target instanceof Element;
-    pressedButton = isWriting ? target.closest(`:is(${TAB_PANEL}) button:not([role])`) : null;
+  event => {
+    const isWriting = document.activeElement?.matches(COMPOSER) || isStillPressed();
+    const pressed = isWriting && event.target instanceof Element ? event.target.closest(PRESSED) : null;
+    pressedButton = pressed instanceof HTMLLabelElement ? pressed.control : pressed;
+    if (!pressedButton?.matches('.cm-search [name="close"]')) return;
+    // The file would get the keyboard as its search closes, and the next key replace what was found.
+    event.preventDefault();
+    focusComposer();
   },
   true,
 );
+// This key closes the search, too.
+const onEscape = ({ key }: KeyboardEvent) => {
+  if (key === 'Escape' && isStillPressed() && pressedButton!.closest('.cm-search')) focusComposer();
+};
+addEventListener('keydown', onEscape, true);
+
+/** Who goes to a button of the editor's search is still searching there, unless they were writing a message. */
+let searchButton: Element | null = null;
+addEventListener('focusin', ({ target }) => {
+  const isReached =
+    target instanceof Element && target !== pressedButton && target.matches('.cm-panel button');
+  searchButton = isReached ? target : null;
+});
 
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key
  *  for a composer that isn't there yet. */
@@ -93,11 +106,11 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
-      if (metaKey || ctrlKey || altKey || defaultPrevented) return;
+      if (metaKey || ctrlKey || altKey || defaultPrevented || key === 'Shift') return;
       const focused = document.activeElement;
-      const writesOn = key === ' ' && pressedButton !== null && focused === pressedButton;
+      const writesOn = isStillPressed();
       pressedButton = null;
-      if (focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
+      if ((!writesOn && focused?.matches(OTHER_TAKERS)) || document.querySelector(OPEN_LAYER)) return;
       if (searchButton && focused === searchButton) return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
       if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();

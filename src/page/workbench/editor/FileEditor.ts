@@ -5,7 +5,7 @@ import {
   selectedCompletionIndex,
   setSelectedCompletion,
 } from '@codemirror/autocomplete';
-import { historyKeymap, indentWithTab } from '@codemirror/commands';
+import { historyKeymap, indentWithTab, isolateHistory, redo, undo } from '@codemirror/commands';
 import { indentUnit, syntaxHighlighting } from '@codemirror/language';
 import { SearchQuery, search, setSearchQuery } from '@codemirror/search';
 import {
@@ -19,7 +19,6 @@ import {
   type TransactionSpec,
 } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
-import { isolateHistory } from '@codemirror/commands';
 import { basicSetup } from 'codemirror';
 import { focusAsked } from '../../kit/lastInput.ts';
 import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
@@ -82,9 +81,11 @@ export class FileEditor {
   show(parent: HTMLElement, host: EditorHost) {
     this.#host = host;
     const view = (this.#view = new EditorView({ state: this.#state, scrollTo: this.#scroll }));
-    // Whoever replaces by mouse goes on in the text. By keyboard the button can be pressed again.
-    view.dom.addEventListener('click', ({ target, detail }) => {
-      if (detail > 0 && (target as Element).matches('button[name^="replace"]')) view.focus();
+    // Asked by the menu, which knows nothing of the keys.
+    view.dom.addEventListener('beforeinput', ({ target, inputType }) => {
+      if (!(target as Element).matches('.cm-search :not(.cm-textfield)')) return;
+      if (inputType === 'historyUndo') undo(view);
+      if (inputType === 'historyRedo') redo(view);
     });
     // A search that was left open takes the focus as it is drawn, but only in the page.
     parent.append(view.dom);
@@ -185,7 +186,11 @@ export class FileEditor {
     const { content, relativePath, editable } = this.#file;
     const indentation = indentationOf(relativePath, content);
     return [
-      Prec.highest(keymap.of([{ key: 'Mod-s', preventDefault: true, run: () => this.#save() }])),
+      Prec.highest(
+        keymap.of([
+          { key: 'Mod-s', scope: 'editor search-panel', preventDefault: true, run: () => this.#save() },
+        ]),
+      ),
       // Before the editor's own undo, which answers the browser wherever the keyboard is.
       ownLetters,
       basicSetup,
@@ -197,11 +202,11 @@ export class FileEditor {
       keymap.of([indentWithTab]),
       escapeFirst,
       caretAfterFocus,
-      undoneInView,
       EDITOR_THEME,
       syntaxHighlighting(EDITOR_HIGHLIGHT_STYLE),
       scrollThumb,
       beginningInView,
+      undoneInView,
       editorLanguageFor(relativePath) ?? [],
       indentation ? indentUnit.of(indentation) : [],
       keptTextForm,
@@ -267,6 +272,10 @@ const beginningInView = EditorView.scrollHandler.of((view, { head }) => {
   const caret = countColumn(text, state.tabSize, head - from) * defaultCharacterWidth;
   const isNearEdge = caret < scrollDOM.scrollLeft + 80;
   if (isNearEdge && caret < scrollDOM.clientWidth / 2) scrollDOM.scrollLeft = 0;
+  // The editor does the rest.
+  return false;
+});
+
 /** What undo and redo change is seen: it may be the agent's work, far from the caret, which alone would come into view. */
 const undoneInView = EditorState.transactionExtender.of(transaction => {
   if (!transaction.isUserEvent('undo') && !transaction.isUserEvent('redo')) return null;
@@ -280,10 +289,6 @@ const undoneInView = EditorState.transactionExtender.of(transaction => {
   if (nearest.distance === 0 || nearest.distance === Infinity) return null;
   // Of one that is larger than the view, its beginning.
   return { effects: EditorView.scrollIntoView(EditorSelection.range(nearest.to, nearest.from)) };
-});
-
-  // The editor does the rest.
-  return false;
 });
 
 /** Enter stays a new line after a word that was typed in full: only Tab and the arrow keys choose a suggestion. */

@@ -189,11 +189,16 @@ test.each([
   },
 );
 
+const SAID = ['Why?', 'It seems.', ' But'];
+/** Behind a step that has said the same as its first words. */
+const SAID_BEHIND = ['It', '{"status":200}', 'It seems. But'];
 test.each([
-  ['summed up with its words', 'say It seems. | sum up It seems. | say  But'],
-  ['told when the next words had begun', 'say It seems. | say  B | add It seems. | say ut'],
-  ['told in other words', 'say It  seems. | add It seems. | say  But'],
-])('what the service has %s is not said again by a stop', async (_told, events) => {
+  ['its words are summed up', 'say It seems. | sum up It seems. | say  But', SAID],
+  ['they are told when the next have begun', 'say It seems. | say  B | add It seems. | say ut', SAID],
+  ['they are told in other words', 'say It  seems. | add It seems. | say  But', SAID],
+  ['a step told late was never streamed', 'keep | use It | say It seems. | tell | say  But', SAID_BEHIND],
+  ['a step told late may have been', 'keep | say It | run | say It seems. | tell | say  But', SAID_BEHIND],
+])('a stopped reply is kept whole and once, also when %s', async (_told, events, texts) => {
   const chat = await sideChatsForTest();
   chat.service.turn(async turn => {
     await playTurn(turn, events);
@@ -204,33 +209,8 @@ test.each([
   await chat.sideChats.stop(chat.id, 'side-chat');
   await sent;
   await chat.send('Go on');
-  expect(textsOf(chat.sentMessages()).slice(-4)).toEqual(['Why?', 'It seems.', ' But', 'Go on']);
+  expect(textsOf(chat.sentMessages()).slice(-4)).toEqual([...texts, 'Go on']);
 });
-
-test.each([
-  ['whose words were never streamed', 'keep | use It | say It seems. | tell | say  But'],
-  ['whose words may have been', 'keep | say It | run | say It seems. | tell | say  But'],
-])(
-  'a stopped reply keeps its first words, also when a step told late, %s, has said the same',
-  async (_told, events) => {
-    const chat = await sideChatsForTest();
-    chat.service.turn(async turn => {
-      await playTurn(turn, events);
-      await turn.pause(60_000);
-    });
-    const sent = chat.send('Why?');
-    await chat.until(() => replyOf(chat.updates).endsWith('But'));
-    await chat.sideChats.stop(chat.id, 'side-chat');
-    await sent;
-    await chat.send('Go on');
-    expect(textsOf(chat.sentMessages()).slice(-4)).toEqual([
-      'It',
-      '{"status":200}',
-      'It seems. But',
-      'Go on',
-    ]);
-  },
-);
 
 test('words before a tool call that ends the turn are not said again behind it', async () => {
   const chat = await sideChatsForTest();

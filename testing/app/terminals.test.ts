@@ -297,3 +297,47 @@ test.each(['Terminal', 'Side chat'])(
     expect(await app.evaluate(hasKeyboard, 'main')).toBe(true);
   },
 );
+
+test('whoever presses a card that has just come writes to its agent, and not into the shell', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  await sendMessage(app, 'Hello');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Side chat');
+  await app.press('Control+`');
+  for (const [chat, selector] of [
+    [app.within('main'), 'main'],
+    [app.within('region', 'Side chat'), '.side-chat'],
+  ] as const) {
+    let ask = () => {};
+    const isAsked = new Promise<void>(resolve => (ask = resolve));
+    service.turn(async turn => {
+      await isAsked;
+      await turn.tool('run_terminal_cmd', { command: 'touch made.txt' });
+    });
+    await chat.type('textbox', /^Message/, 'Make a file');
+    await app.press('Enter');
+    await chat.type('textbox', /^Message/, 'Hlf');
+    for (const key of ['ArrowLeft', 'ArrowLeft']) await app.press(key);
+    await app.click('textbox', 'Terminal input');
+    const isPressed = app.evaluate(selector => {
+      const press = new MouseEvent('mousedown', { bubbles: true, cancelable: true });
+      return new Promise(resolve => {
+        const changes = new MutationObserver(() => {
+          const buttons = document.querySelector(`${selector} .chat-card-actions`);
+          if (!buttons) return;
+          changes.disconnect();
+          resolve(buttons.parentElement!.dispatchEvent(press));
+        });
+        changes.observe(document.body, { childList: true, subtree: true });
+      });
+    }, selector);
+    ask();
+    await isPressed;
+    await app.press('a');
+    await expect.poll(async () => (await chat.text('textbox', /^Message/)).trim()).toBe('Half');
+  }
+});

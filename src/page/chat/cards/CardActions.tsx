@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState, type MouseEvent, type ReactNode } from 'react';
 import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
-import { returnToComposer } from '../composer/returnToComposer.ts';
+import { goToComposer, returnToComposer } from '../composer/returnToComposer.ts';
 
 /** So long it takes to see that another card lies where one was just answered, and not to press again what had seemed to do
  *  nothing. */
@@ -19,9 +19,14 @@ export function CardActions({ children }: { children: ReactNode }) {
     if (!hasBeenPressed.current) ignoreSecondPress(event);
     if (event.detail < 2) hasBeenPressed.current = true;
   };
+  const onMouseDown = (event: MouseEvent<HTMLElement>) => {
+    if (!isNew) return;
+    // Whoever presses too early is with the agent by now: in a shell, the next words would run.
+    event.preventDefault();
+    goToComposer(event.currentTarget);
+  };
   return (
-    // Whoever writes a message when they press too early writes on there.
-    <div onMouseDown={event => isNew && event.preventDefault()}>
+    <div onMouseDown={onMouseDown}>
       <div ref={returnToComposer} className="chat-card-actions" inert={isNew} onClickCapture={onClickCapture}>
         {children}
       </div>

@@ -12,12 +12,23 @@ export function returnToComposer(element: HTMLElement | null) {
     if (!element.contains(document.activeElement)) return;
     // Only once it is gone does the focus fall to the page, unless somebody else takes it.
     queueMicrotask(() => {
-      if (document.activeElement !== document.body) return;
-      chat?.querySelector<HTMLElement>(COMPOSER)?.focus();
-      // The next key would replace what was copied there before.
-      if (document.activeElement !== document.body) getSelection()!.collapseToEnd();
+      if (document.activeElement === document.body) focusComposerIn(chat);
     });
   };
+}
+
+/** Whoever has pressed this element writes in its conversation from now on, where they were if they do so already. */
+export function goToComposer(element: HTMLElement) {
+  const chat = element.closest(CHAT);
+  const { activeElement } = document;
+  if (!activeElement?.matches(TEXT_FIELD) || !chat?.contains(activeElement)) focusComposerIn(chat);
+}
+
+function focusComposerIn(chat: Element | null) {
+  const composer = chat?.querySelector<HTMLElement>(COMPOSER);
+  composer?.focus();
+  // The next key would replace what was copied there before.
+  if (composer && document.activeElement === composer) getSelection()!.collapseToEnd();
 }
 
 /** Whether the keyboard is with another conversation than that of this element, where nobody has asked for anything: what

@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { parseKeys } from '../driver/keys.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import type { Message } from '../service/contract.ts';
@@ -212,6 +213,70 @@ test('Enter, held down on what leads to a text field, does not send what is writ
   await expect.poll(() => app.findAll('textbox', /^Edit message/)).toMatchObject([{ focused: true }]);
   await app.session.send('Input.dispatchKeyEvent', { ...key, autoRepeat: true });
   expect(await app.findAll('textbox', /^Edit message/)).toHaveLength(1);
+});
+
+test('Enter, pressed again on a button that has gone, does not send what is half written', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  service.turn(async turn => {
+    for (const name of ['one', 'two']) await turn.tool('run_terminal_cmd', { command: `touch ${name}.txt` });
+    turn.reply('Ready.');
+  });
+  await sendMessage(app, 'Make two files');
+  const now = () => app.evaluate(() => performance.timeOrigin + performance.now());
+  /** Answers when that was, at the earliest and at the latest. */
+  const pressRun = async () => {
+    await app.waitFor('button', 'Run');
+    await app.evaluate(() =>
+      document.querySelector<HTMLElement>('.chat-card-actions [data-primary]')!.focus(),
+    );
+    const earliest = await now();
+    await app.press('Enter');
+    await app.waitUntil(() => document.activeElement!.matches('.chat-input'));
+    return [earliest, await now()] as const;
+  };
+  const enter = { type: 'keyDown', ...parseKeys('Enter') };
+  const pressEnterAt = (time: number) =>
+    app.session.send('Input.dispatchKeyEvent', { ...enter, timestamp: time / 1000 });
+
+  await app.type('textbox', /^Message/, 'Half');
+  const [earliest, latest] = await pressRun();
+  for (const pause of [300, 900]) await pressEnterAt(earliest + pause);
+  expect(await draft(app)).toBe('Half');
+  await pressEnterAt(latest + 1100);
+  await expect.poll(() => draft(app)).toBe('');
+
+  // Whoever writes on means it.
+  const [next] = await pressRun();
+  await app.press('!');
+  await pressEnterAt(next + 300);
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Ready\.[^]*Half[^]*!/);
+});
+
+test('a word for a search that nothing begins is not sent with the message', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
+  await sendMessage(app, 'Where?');
+  await app.waitFor('button', 'Copy reply');
+  await app.type('textbox', /^Message/, 'Half ');
+  await app.click('heading', 'Where');
+  const keys = ['Control+f', ...'tide', 'Shift+Enter', 'Enter'];
+  await Promise.all(keys.map(key => app.press(key)));
+  await expect.poll(() => draft(app)).toBe('Half tide');
+  await app.press('Enter');
+  await expect.poll(() => draft(app)).toBe('');
+
+  // Where something searches, no Enter is lost.
+  await app.press('Control+p');
+  await app.waitFor('option', /tides/);
+  await app.press('Enter');
+  await app.waitFor('textbox', 'tides.txt');
+  await app.press('Control+f');
+  await app.waitFor('textbox', 'Find');
+  await sendMessage(app, 'At once');
+  await expect.poll(() => draft(app)).toBe('');
 });
 
 test('a double click neither answers the next question nor stops what it has sent', async () => {

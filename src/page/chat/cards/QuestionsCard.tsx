@@ -7,6 +7,7 @@ import { Icon } from '../../kit/Icon.tsx';
 import { lineOf } from '../../kit/lineOf.ts';
 import { remember } from '../../kit/remember.ts';
 import { storedJson } from '../../kit/storedJson.ts';
+import { takeStrayEnter } from '../../kit/strayEnter.ts';
 import { LongText } from '../markdown/LongText.tsx';
 import type { AnswersByQuestion } from '../../rows/types.ts';
 import {
@@ -261,7 +262,7 @@ function QuestionOptions(props: QuestionOptionsProps) {
                   value={otherValue}
                   onChange={event => onOtherChange(event.target.value)}
                   onKeyDown={event => {
-                    if (event.key !== 'Enter') return;
+                    if (event.key !== 'Enter' || takeStrayEnter(event.nativeEvent)) return;
                     // The next question takes the focus, and the same key would choose its first option.
                     event.preventDefault();
                     onContinue();

@@ -1,4 +1,5 @@
 import { TEXT_FIELD, wasPressedIn } from '../../kit/lastInput.ts';
+import { expectStrayEnter } from '../../kit/strayEnter.ts';
 
 const CHAT = '.center-pane, .side-chat';
 const COMPOSER = '[contenteditable]:not([contenteditable="false"], [role="log"] *)';
@@ -9,10 +10,14 @@ export function returnToComposer(element: HTMLElement | null) {
   if (!element) return;
   const chat = element.closest(CHAT);
   return () => {
-    if (!element.contains(document.activeElement)) return;
+    const { activeElement } = document;
+    if (!element.contains(activeElement)) return;
+    const isByKeyboard = activeElement!.matches(':focus-visible');
     // Only once it is gone does the focus fall to the page, unless somebody else takes it.
     queueMicrotask(() => {
-      if (document.activeElement === document.body) focusComposerIn(chat);
+      if (document.activeElement !== document.body) return;
+      focusComposerIn(chat);
+      if (isByKeyboard) expectStrayEnter();
     });
   };
 }

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState, type DragEvent } from 'react';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import { takeStrayEnter } from '../../kit/strayEnter.ts';
 import { ChipEditor, type ChipEditorEvents, type EditorContent } from '../editor/ChipEditor.ts';
 import { imageLimitMessage } from '../../state/modelValues.ts';
 import { chooseImages } from '../editor/imageAttachment.ts';
@@ -190,7 +191,8 @@ export function useMessageEditor(options: MessageEditorOptions) {
     onImages: files => void addImages(files),
     onLeave: closeMenus,
     onKeyDown(event) {
-      if (!slashMenu.onKeyDown(event) && !mentionMenu.onKeyDown(event)) options.onKeyDown(event);
+      const isTaken = slashMenu.onKeyDown(event) || mentionMenu.onKeyDown(event) || takeStrayEnter(event);
+      if (!isTaken) options.onKeyDown(event);
     },
   };
 

@@ -1,0 +1,41 @@
+import { isMacPlatform } from './shortcutLabels.ts';
+
+// Enter sends what stands in a text for the agent, also when its user means something else by it.
+
+/** So long somebody goes on pressing what seems to do nothing. */
+const PRESSING_MS = 1000;
+/** So long it takes to write what to look for. */
+const SEARCHING_MS = 5000;
+
+/** When a text got the keyboard from what was pressed with it, as long as nothing but Enter is pressed. */
+let returnedAt = -Infinity;
+/** Ctrl+F. Whether anything has taken it is known once all have heard of it. */
+let search: KeyboardEvent | null = null;
+
+addEventListener(
+  'keydown',
+  event => {
+    if (event.key !== 'Enter') returnedAt = -Infinity;
+    const isPrimaryHeld = isMacPlatform ? event.metaKey : event.ctrlKey;
+    if (event.code === 'KeyF' && isPrimaryHeld && !event.altKey) search = event;
+  },
+  true,
+);
+addEventListener('pointerdown', () => (returnedAt = -Infinity), true);
+
+/** A text has just got the keyboard from what was pressed with it, and may be pressed again. */
+export function expectStrayEnter() {
+  returnedAt = performance.now();
+}
+
+/** To be called before a key sends anything. True when it was an Enter for a button that has just gone, or for a search that
+ *  nothing has begun; it does nothing then. */
+export function takeStrayEnter(event: KeyboardEvent): boolean {
+  if (event.key !== 'Enter' || event.shiftKey) return false;
+  const isSearching = search?.defaultPrevented === false && event.timeStamp - search.timeStamp < SEARCHING_MS;
+  search = null;
+  if (!isSearching && event.timeStamp - returnedAt > PRESSING_MS) return false;
+  event.preventDefault();
+  event.stopPropagation();
+  return true;
+}

@@ -7,7 +7,7 @@ import {
 } from '@codemirror/autocomplete';
 import { historyKeymap, indentWithTab, isolateHistory, redo, undo } from '@codemirror/commands';
 import { indentUnit, syntaxHighlighting } from '@codemirror/language';
-import { SearchQuery, search, setSearchQuery } from '@codemirror/search';
+import { search } from '@codemirror/search';
 import {
   Annotation,
   EditorSelection,
@@ -26,6 +26,7 @@ import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
 import { changeTextForm, keptTextForm } from './keptTextForm.ts';
 import { ownLetters } from './ownLetters.ts';
 import { scrollThumb } from './scrollThumb.ts';
+import { searchAsTyped } from './searchAsTyped.ts';
 import { textChanges } from './textChanges.ts';
 import { fileText, shownLineNumber, shownText, textFormOf } from './textForm.ts';
 
@@ -196,7 +197,7 @@ export class FileEditor {
       basicSetup,
       suggestions,
       search({ top: true, literal: true }),
-      asTyped,
+      searchAsTyped,
       undoFromSearch,
       EditorState.phrases.of(SEARCH_LABELS),
       keymap.of([indentWithTab]),
@@ -308,16 +309,6 @@ const suggestions: Extension = [
     ]),
   ),
 ];
-
-/** The search panel's own queries read "\n" as a line break even where no regular expression is meant. */
-const asTyped = EditorState.transactionFilter.of(transaction => {
-  const queries = transaction.effects.filter(effect => effect.is(setSearchQuery)).map(({ value }) => value);
-  const query = queries.at(-1) as SearchQuery | undefined;
-  if (!query || query.literal === !query.regexp) return transaction;
-  const { search, caseSensitive, regexp, wholeWord, replace } = query;
-  const typed = new SearchQuery({ search, caseSensitive, regexp, wholeWord, replace, literal: !regexp });
-  return [transaction, { effects: setSearchQuery.of(typed) }];
-});
 
 /** What a button of the search panel has changed is undone from there, too. The browser would empty the fields beside it. */
 const undoFromSearch = keymap.of(

@@ -663,6 +663,39 @@ test('what is pressed in the search of a file has the keyboard, and what was fou
   await expect.poll(texts).toEqual(['ebb, tide, ebb', -1, 'high tide']);
 });
 
+test('whoever comes back to a file goes on in its search or in its text, but on no button', async () => {
+  const { app, panel } = await openPanel({ 'a.txt': 'ebb, ebb' });
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  await openFromNewTab(app, 'Changes');
+  const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+  const comeBack = async () => {
+    await panel.click('tab', 'Changes');
+    await panel.waitForGone('textbox', 'a.txt');
+    await panel.click('tab', 'a.txt');
+    await panel.waitFor('textbox', 'a.txt');
+  };
+  const text = () => app.evaluate(() => document.querySelector('.cm-content')!.textContent);
+  await panel.click('tab', 'a.txt');
+  for (const key of ['Control+f', 'e', 'b']) await app.press(key);
+  await comeBack();
+  for (const key of ['b', 'Enter']) await app.press(key);
+  await comeBack();
+  await app.press('Enter');
+  expect((await panel.waitFor('textbox', 'Find')).value).toBe('ebb');
+  expect(await text()).toBe('ebb, ebb');
+
+  await panel.type('textbox', 'Replace', 'tide');
+  await comeBack();
+  await expect.poll(focused).toBe('Replace');
+  await panel.click('button', 'Replace all');
+  await comeBack();
+  await expect.poll(focused).toBe('Find');
+  await panel.click('textbox', 'a.txt');
+  await comeBack();
+  await expect.poll(focused).toBe('a.txt');
+  expect(await text()).toBe('tide, tide');
+});
+
 test('Tab leaves a file’s text behind Escape, also where text was selected', async () => {
   const { app, panel } = await openPanel({ 'a.txt': 'ebb' });
   await panel.within('region', 'Files').click('treeitem', 'a.txt');

@@ -62,6 +62,8 @@ export interface EditorLocation {
   askedAt: number;
 }
 
+type SearchField = Pick<HTMLInputElement, 'name' | 'selectionStart' | 'selectionEnd'>;
+
 const fromOutside = Annotation.define<true>();
 
 /** The text of one open file. It outlives its view, and with it undo, selection and the place in the text. */
@@ -72,6 +74,8 @@ export class FileEditor {
   #host: EditorHost | null = null;
   #scroll: StateEffect<unknown> | undefined;
   #shownLocation: EditorLocation | undefined;
+  /** Where the keyboard was last, unless that was the text. */
+  #searchField: SearchField | null = null;
 
   constructor(file: EditedFile) {
     this.#file = file;
@@ -88,6 +92,9 @@ export class FileEditor {
       if (inputType === 'historyUndo') undo(view);
       if (inputType === 'historyRedo') redo(view);
     });
+    view.dom.addEventListener('focusin', ({ target }) => {
+      this.#searchField = searchFieldAt(target as Element);
+    });
     // A search that was left open takes the focus as it is drawn, but only in the page.
     parent.append(view.dom);
   }
@@ -96,6 +103,10 @@ export class FileEditor {
     if (!this.#view) return;
     this.#state = this.#view.state;
     this.#scroll = this.#view.scrollSnapshot();
+    if (this.#searchField) {
+      const { name, selectionStart, selectionEnd } = this.#searchField;
+      this.#searchField = { name, selectionStart, selectionEnd };
+    }
     this.#view.destroy();
     this.#view = null;
     this.#host = null;
@@ -123,7 +134,17 @@ export class FileEditor {
         effects: EditorView.scrollIntoView(from, { y: 'center' }),
       });
     }
-    focusAsked(location.askedAt, () => this.#view?.focus());
+    focusAsked(location.askedAt, () => this.#focus(location));
+  }
+
+  #focus({ line }: EditorLocation) {
+    const left = line === undefined && this.#searchField;
+    const field =
+      left && this.#view?.dom.querySelector<HTMLInputElement>(`.cm-search input[name="${left.name}"]`);
+    // What was found is selected in the text, and Enter would replace it.
+    if (!field) return this.#view?.focus();
+    field.focus({ preventScroll: true });
+    field.setSelectionRange(left.selectionStart, left.selectionEnd);
   }
 
   get #currentState() {
@@ -233,6 +254,12 @@ export class FileEditor {
     this.#host?.onSave();
     return true;
   }
+}
+
+/** In the search, the one in which whoever comes back to this element goes on. A space would press a button again. */
+function searchFieldAt(element: Element): HTMLInputElement | null {
+  if (element.matches('.cm-search .cm-textfield')) return element as HTMLInputElement;
+  return element.closest('.cm-search')?.querySelector<HTMLInputElement>('[name="search"]') ?? null;
 }
 
 /** Tab leaves the text after Escape, however long whoever pressed that takes for the next key. */

@@ -240,6 +240,31 @@ const widths = (app: RunningApp) =>
     return Object.fromEntries(shown.map(([name, pane]) => [name, Math.round(pane.offsetWidth)]));
   });
 
+test('whoever writes a message and presses a link to a line writes on there; by keyboard the link leads into the file', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour', { 'tides.txt': 'High\nLow' });
+  service.turn(async turn => {
+    await turn.say('See [the tides](tides.txt) and [the second line](tides.txt#L2).');
+    turn.reply();
+  });
+  await sendMessage(app, 'Where?');
+  const isLineShown = () => document.querySelector('.cm-activeLineGutter')?.textContent === '2';
+  await app.type('textbox', /^Message/, 'Fix');
+  await app.click('link', 'the tides');
+  await app.waitFor('textbox', 'tides.txt');
+  for (const key of ' it') await app.press(key);
+  await app.click('link', 'the second line');
+  await app.waitUntil(isLineShown);
+  for (const key of ['Enter', ...' now']) await app.press(key);
+  await expect.poll(() => app.text('textbox', /^Message/)).toBe('Fix it now');
+  expect((await app.waitFor('textbox', 'tides.txt')).value).toBe('High\nLow');
+
+  await app.evaluate(() => document.querySelector<HTMLElement>('.transcript a[href$=L2]')!.focus());
+  await app.press('Enter');
+  await app.waitUntil(() => document.activeElement!.ariaLabel === 'tides.txt');
+});
+
 test('a file that is still opening leaves the keyboard to a message that is begun meanwhile', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });

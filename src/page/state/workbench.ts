@@ -207,23 +207,24 @@ export class Workbench {
     if (named) return this.openFileInWorkbench(named.path, named);
     const externalPath = externalLinkPath(relativePath, root);
     const place = placeInFile(line);
-    if (externalPath) void this.#openExternalFile(externalPath, place);
-    else if (relativePath && root) void this.openWorkspaceFile(relativePath, place);
+    if (externalPath) void this.#openExternalFile(externalPath, place.line, place.askedAt);
+    else if (relativePath && root)
+      void this.openWorkspaceFile(relativePath, place.line, undefined, place.askedAt);
   };
 
   /** Follows a link in a document of the project, or in one from elsewhere. */
   readonly openLinkInDocument = (tab: FileTab, { path, line }: ResponseFileLink) => {
     const target = pathFromDocument(tab.externalPath ?? tab.preview.relativePath, path);
-    if (tab.externalPath) this.openFileInWorkbench(target, { line });
-    else void this.openWorkspaceFile(target, placeInFile(line), tab);
+    if (tab.externalPath) return this.openFileInWorkbench(target, { line });
+    const place = placeInFile(line);
+    void this.openWorkspaceFile(target, place.line, tab, place.askedAt);
   };
 
   /** Shows the text of a command or a skill. */
   readonly openReferenceSourceFile = async (reference: ReferenceSourceName) => {
     const sessionId = this.#app.get().currentConversation?.id;
     if (!sessionId) return;
-    const askedAt = performance.now();
-    const place = placeInFile();
+    const { line, askedAt } = placeInFile();
     try {
       const source = await this.#app.desktop.openReferenceSource({
         sessionId,
@@ -232,8 +233,8 @@ export class Workbench {
       if (!source.ok) this.#app.set({ errorText: source.error });
       else if (!this.#app.references.isCurrentConversationId(sessionId)) return;
       else if ('relativePath' in source)
-        await this.openWorkspaceFile(source.relativePath, place, undefined, askedAt);
-      else await this.#openExternalFile(source.externalPath, place, askedAt);
+        await this.openWorkspaceFile(source.relativePath, line, undefined, askedAt);
+      else await this.#openExternalFile(source.externalPath, line, askedAt);
     } catch (error) {
       this.#app.showError(error, 'Failed to open the file.');
     }
@@ -527,8 +528,10 @@ export class Workbench {
   }
 }
 
-/** Whoever works by keyboard would find the file many stops away. */
-const placeInFile = (line?: Line) => line ?? (isPressedByKey() ? 'last' : undefined);
+/** Of what a link leads to. Whoever works by keyboard would find the file many stops away. Whoever has pressed the mouse
+ *  writes on in their message: the next word would replace the line. */
+const placeInFile = (line?: Line): { line?: Line; askedAt: number } =>
+  isPressedByKey() ? { line: line ?? 'last', askedAt: performance.now() } : { line, askedAt: -Infinity };
 
 const withPanel =
   (visible: boolean) =>

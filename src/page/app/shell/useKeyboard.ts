@@ -67,7 +67,8 @@ export function closeFocusedTab() {
   panel.querySelector<HTMLElement>('.panel-tab[data-selected] > button')?.click();
 }
 
-const PRESSED = `:is(${TAB_PANEL}) :is(button:not([role]), [type="checkbox"], label:has([type="checkbox"]))`;
+const LINK = '.transcript a[href]';
+const PRESSED = `${LINK}, :is(${TAB_PANEL}) :is(button:not([role]), [type="checkbox"], label:has([type="checkbox"]))`;
 /** Somebody was writing a message when they pressed it with the mouse, perhaps after others, and writes on there: a space
  *  belongs to the next word, and would press it again. */
 let pressedButton: Element | null = null;
@@ -112,6 +113,11 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean) {
       pressedButton = null;
       if ((!writesOn && focused?.matches(OTHER_TAKERS)) || document.querySelector(OPEN_LAYER)) return;
       if (searchButton && focused === searchButton) return;
+      if (writesOn && key === 'Enter' && focused!.matches(LINK)) {
+        // Pressed again, it would lead the next words into its file.
+        event.preventDefault();
+        return focusComposer();
+      }
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
       if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();
       // An input method that has taken the key goes on writing where the focus was then.

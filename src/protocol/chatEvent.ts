@@ -59,7 +59,7 @@ export type ChatEvent = { sessionId: string; toldAt?: number } & (
       tool: string;
       args: any;
       assistantText?: string;
-      assistantTextStreamed: boolean;
+      assistantTextStreamed?: boolean;
     }
   | {
       type: 'tool_result';

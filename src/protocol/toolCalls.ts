@@ -7,7 +7,7 @@ export interface ToolRequest {
   /** The arguments as the model wrote them. */
   toolCallArguments?: string;
   assistantText?: string;
-  assistantTextStreamed: boolean;
+  assistantTextStreamed?: boolean;
   reasoningItems?: unknown[];
 }
 
@@ -21,7 +21,7 @@ export interface ToolActivity {
   result: unknown;
   toolCallArguments?: string;
   assistantText?: string;
-  assistantTextStreamed: boolean;
+  assistantTextStreamed?: boolean;
   reasoningItems?: unknown[];
 }
 

@@ -1248,6 +1248,11 @@ test('question and reply are stored once, however the service tells them in the 
       ],
     ),
     ['keep | say Look. | run | say Fine. | tell | end', ['Look.', '{"status":200}', 'Fine.']],
+    // The second one was not streamed, and the service says so.
+    [
+      'keep | say OK | use | use OK | say OK | tell | end OK',
+      ['OK', '{"status":200}', 'OK', '{"status":200}', 'OK'],
+    ],
     // What looks alike here was said twice.
     [
       'say Fine. | call | say All is fine. Fine. | end All is fine. Fine.',

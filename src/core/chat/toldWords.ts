@@ -31,12 +31,13 @@ export function takeToldWords(
   return { left, told: told.length === 0 && isLast ? [last] : told };
 }
 
-/** Whether a tool call came with words that were never streamed. Not every service says so of those that were. */
+/** Whether a tool call came with words that were never streamed. Not every service says it. */
 export function hasUnstreamedWords(
   { assistantText, assistantTextStreamed }: Pick<ToolActivity, 'assistantText' | 'assistantTextStreamed'>,
   streamed: string,
 ): boolean {
-  return !assistantTextStreamed && !streamed.trimEnd().endsWith(trimmedText(assistantText));
+  const text = trimmedText(assistantText);
+  return text !== '' && !(assistantTextStreamed ?? streamed.trimEnd().endsWith(text));
 }
 
 /** A summary may stand behind it. */

@@ -374,6 +374,7 @@ function dataOf({ name, data: text }: ServerSentEvent): EventData {
 }
 
 function toolStepOf(data: EventData) {
+  const { assistantTextStreamed } = data;
   const toolCallArguments = textIn(data.toolCallArguments);
   const assistantText = textIn(data.assistantText);
   const reasoningItems = listIn(data.reasoningItems);
@@ -383,7 +384,7 @@ function toolStepOf(data: EventData) {
     toolCallId: data.toolCallId,
     ...(toolCallArguments !== undefined && { toolCallArguments }),
     ...(assistantText !== undefined && { assistantText }),
-    assistantTextStreamed: Boolean(data.assistantTextStreamed),
+    ...(typeof assistantTextStreamed === 'boolean' && { assistantTextStreamed }),
     ...(reasoningItems && { reasoningItems }),
   };
 }

@@ -198,6 +198,11 @@ test.each([
   ['they are told in other words', 'say It  seems. | add It seems. | say  But', SAID],
   ['a step told late was never streamed', 'keep | use It | say It seems. | tell | say  But', SAID_BEHIND],
   ['a step told late may have been', 'keep | say It | run | say It seems. | tell | say  But', SAID_BEHIND],
+  [
+    'only one of two steps told late was streamed',
+    'keep | say It | use | use It | say It seems. | tell | say  But',
+    SAID_BEHIND,
+  ],
 ])('a stopped reply is kept whole and once, also when %s', async (_told, events, texts) => {
   const chat = await sideChatsForTest();
   chat.service.turn(async turn => {

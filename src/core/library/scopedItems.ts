@@ -6,7 +6,12 @@ import { compareNames } from '../../protocol/nameOrder.ts';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
 import { isMissingFileError } from '../storage/fileErrors.ts';
-import { createFolder, removeDirectoryIfEmpty, SHARED_FOLDER, syncFolder } from '../storage/folders.ts';
+import {
+  createFolder,
+  createFolderInProject,
+  removeDirectoryIfEmpty,
+  syncFolder,
+} from '../storage/folders.ts';
 import { createFile } from '../storage/createFile.ts';
 import { identityOf, isSameFile, type FileIdentity } from '../storage/fileIdentity.ts';
 import { inFileOrder } from '../storage/fileOrder.ts';
@@ -85,7 +90,7 @@ export async function createScopedItem(input: ItemInput): Promise<ScopedItem> {
   const { kind, name, content = '', enabled = true } = input;
   const folder = requireFolder(input);
   const text = buildItemMarkdown({ ...input, enabled, content });
-  await createKindFolder(folder, input.scope);
+  await createItemFolder(folder, input);
   const base = cutToBytes(normalizeCommandSlug(name || kind), MAX_FILE_NAME_BYTES) || 'item';
   const create = kind === 'skills' ? createSkill : createMarkdownFile;
   for (let number = 1; number <= MAX_NAME_NUMBER; number++) {
@@ -110,7 +115,7 @@ export async function updateScopedItem(input: ItemInput & { path: string }): Pro
       present && saysTheSame(input, presentText)
         ? switchItemText(presentText, enabled)
         : buildItemMarkdown({ ...input, enabled, content }, presentText);
-    await createFolder(dirname(path), SHARED_FOLDER);
+    await createItemFolder(dirname(path), input);
     await overwriteFile(path, text);
     if (!present) await syncFolder(dirname(path));
     return requireItem(path, input, 'Failed to read updated item.');
@@ -306,8 +311,9 @@ export function decode(bytes: Buffer): string {
   return bytes.toString('utf8').replace(/^\uFEFF/, '');
 }
 
-async function createKindFolder(folder: string, scope: LibraryScope) {
-  await createFolder(folder, scope === 'user' ? undefined : SHARED_FOLDER);
+async function createItemFolder(folder: string, { scope, workspaceRoot }: ItemPlace) {
+  if (scope === 'user') await createFolder(folder);
+  else await createFolderInProject(folder, workspaceRoot!);
 }
 
 async function createMarkdownFile(pathWithoutExtension: string, text: string): Promise<string | null> {

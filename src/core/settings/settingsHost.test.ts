@@ -1,4 +1,4 @@
-import { access, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { access, mkdir, readdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -130,6 +130,26 @@ test('saves sent back to back are all kept', async () => {
   expect(answers.every(({ ok }) => ok)).toBe(true);
   const stored = JSON.parse(await readFile(join(home, '.orvanteel/settings.json'), 'utf8'));
   expect(stored.general).toMatchObject(Object.assign({}, ...general));
+});
+
+test('a project that was renamed does not begin anew under its old name', async () => {
+  const { home, project, ask } = await openHost();
+  const rule = { kind: 'rules', scope: 'project', name: 'Short', content: 'Be short.' };
+  const create = { type: 'settings:createScopedItem', ...rule, workspaceRoot: project };
+  const { data } = await ask(create);
+  const skill = join(home, 'skill.md');
+  await writeFile(skill, 'Steps');
+  await rename(project, join(home, 'renamed'));
+  for (const request of [
+    create,
+    { ...create, type: 'settings:updateScopedItem', path: data.item.path },
+    { type: 'settings:importExternalSkill', path: skill, targetScope: 'project', workspaceRoot: project },
+    { type: 'settings:saveProject', settings: { general: { textSize: 'small' } }, workspaceRoot: project },
+  ]) {
+    const error = `The folder ${project} does not exist.`;
+    expect(await ask(request), request.type).toMatchObject({ ok: false, error });
+  }
+  expect(await readdir(home)).not.toContain('project');
 });
 
 test('only the latest read of each reader is brought up to date', async () => {

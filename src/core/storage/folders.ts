@@ -14,6 +14,14 @@ export async function createFolder(path: string, mode = 0o700): Promise<void> {
   }
 }
 
+/** For all who work on the project. Its own folder isn't begun anew under a name that it no longer has. */
+export async function createFolderInProject(path: string, workspaceRoot: string): Promise<void> {
+  if (!(await isFolder(workspaceRoot))) throw missingFolderError(workspaceRoot);
+  await createFolder(path, SHARED_FOLDER);
+}
+
+export const missingFolderError = (folder: string) => new Error(`The folder ${folder} does not exist.`);
+
 /** Makes the names in a folder (new files, renames) survive a power failure. */
 export async function syncFolder(path: string): Promise<void> {
   // Windows can't flush a folder; its file systems journal the names themselves.

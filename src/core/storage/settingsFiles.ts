@@ -3,6 +3,7 @@ import { dirname, join } from 'node:path';
 import type { PartialSettings, PermissionMode, SharedSettings } from '../../protocol/settings.ts';
 import { CODEX_DIR_NAME, expandHome, getOrvanteelHomeDir } from './identity.ts';
 import { inFileOrder } from './fileOrder.ts';
+import { createFolderInProject } from './folders.ts';
 import { contains, findRealPath, resolvePath } from './realPath.ts';
 import { changeInOrder } from './processOrder.ts';
 import { readUserSettings, type UserFile } from './damagedSettings.ts';
@@ -99,8 +100,7 @@ export async function readProjectSettings(workspaceRoot?: string | null): Promis
 
 export async function saveProjectSettings(workspaceRoot: string, patch: unknown): Promise<PartialSettings> {
   const path = join(workspaceRoot, PROJECT_SETTINGS_RELATIVE_PATH);
-  // Unlike our own folders, it is for all who work on the project.
-  await mkdir(dirname(path), { recursive: true });
+  await createFolderInProject(dirname(path), workspaceRoot);
   return changeInOrder(path, async () => {
     const content = await readProjectFile(path, 'change');
     const settings = mergePartial(normalizePartial(content), normalizePartial(patch));

@@ -1,9 +1,7 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, relative } from 'node:path';
-import { isFolder } from '../storage/folders.ts';
+import { isFolder, missingFolderError } from '../storage/folders.ts';
 import { findRealPath } from '../storage/realPath.ts';
-
-export const missingFolderError = (folder: string) => new Error(`The folder ${folder} does not exist.`);
 
 /**
  * Makes the folder, a real path, for a file of the agent's, with all that it lies in but for the project's own: somebody has

@@ -8,6 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { isRunOf } from '../../protocol/sideChats.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { ShellTaskWatch, WatchedShellTask } from './shellNotifications.ts';
+import { missingFolderError } from '../storage/folders.ts';
 import {
   getWorkspaceSessionRoot,
   getWorkspacesStorageRoot,
@@ -15,7 +16,6 @@ import {
   sanitizeStorageSegment,
 } from '../storage/identity.ts';
 import type { FilePart } from '../storage/toolOutputs.ts';
-import { missingFolderError } from './folderOfFile.ts';
 import { limitOutput } from './outputLimit.ts';
 import { isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
 import { inUsersShell, spawnCommand, type ProgramStart } from './shell.ts';

@@ -124,7 +124,7 @@ test('a turn that the service broke off is answered again', async () => {
 });
 
 test('a plan that was edited is shown and approved as its file says it now', async () => {
-  const { service, project, sideChat } = await openSideChat();
+  const { app, service, project, sideChat } = await openSideChat();
   service.turn(turn => turn.tool('CreatePlan', { name: 'Sail', plan: '# Sail\n\nHead east.' }));
   await ask(sideChat, 'Plan it');
   await sideChat.waitFor('button', 'Implement');
@@ -133,11 +133,25 @@ test('a plan that was edited is shown and approved as its file says it now', asy
   await writeFile(join(folder, name!), '# Sail\n\nHead west.');
   await expect.poll(() => transcript(sideChat)).toContain('Head west.');
   expect(await transcript(sideChat)).not.toContain('Head east.');
+
+  // What isn't saved yet, the agent would not read.
+  await sideChat.click('button', 'Open');
+  await app.click('button', 'Source');
+  await app.click('textbox', /plan\.md$/);
+  await app.press('Control+End');
+  await app.press('!');
+  await app.click('tab', 'What is this');
+  await sideChat.click('button', 'Implement');
+  expect(await sideChat.text('alert')).toBe('Save or discard your changes to the plan first.');
+  await app.click('tab', name!);
+  await app.click('button', 'Save');
+  await app.click('tab', 'What is this');
+
   service.turn(turn => turn.reply('We sail.'));
   await sideChat.click('button', 'Implement');
-  await expect.poll(() => transcript(sideChat)).toMatch(/Head west\.[^]*Plan approved[^]*We sail\./);
+  await expect.poll(() => transcript(sideChat)).toMatch(/Head west\.![^]*Plan approved[^]*We sail\./);
   const sent = service.requests.filter(({ path }) => path === '/api/chat/stream').at(-1)!.body as any;
-  expect(sent.messages.at(-1).text).toContain('Head west.');
+  expect(sent.messages.at(-1).text).toContain('Head west.!');
 });
 
 test('what comes back into the side chat leaves the focus with whoever writes elsewhere', async () => {

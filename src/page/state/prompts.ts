@@ -14,7 +14,7 @@ import type { PageState } from './pageState.ts';
 import type { Preferences } from './preferences.ts';
 import type { Runs } from './runs.ts';
 import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
-import { isCurrentRunning, workspaceRoot } from './selectors.ts';
+import { isCurrentRunning, obstacleToPlan, workspaceRoot } from './selectors.ts';
 
 interface ApprovalAnswer {
   /** That of the prompt: a conversation's, or a side chat's run. */
@@ -132,6 +132,8 @@ export class Prompts {
     const { liveRows, committedRows = [] } = this.#app.recordOf(id);
     const plan = findPlan([...committedRows, ...liveRows], planId);
     if (decision === 'implement') {
+      const errorText = obstacleToPlan(state, plan?.artifact.path);
+      if (errorText) return this.#app.changeRecord(id, { errorText });
       // Where it can't be sent now, the plan stays open.
       if (!this.#app.runs.sendBesideDraft(PLAN_APPROVED_MESSAGE, 'agent', plan && approvedPlanOf(plan)))
         return;

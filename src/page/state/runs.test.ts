@@ -1051,38 +1051,64 @@ test('an approved plan is sent without touching the draft', async () => {
   });
 });
 
-test('a plan that waits for its decision is shown as its file says it now', async () => {
-  let content = 'Use oak.';
-  const artifact = { path: 'plan.md', markdown: content };
-  const toolCalls = [
-    { id: 'p', type: 'function' as const, function: { name: 'CreatePlan', arguments: '{}' } },
-  ];
-  const result: CanonicalMessage = {
+const planned: CanonicalMessage[] = [
+  userMessage('Plan it', 't1'),
+  {
+    ...reply(''),
+    toolCalls: [{ id: 'p', type: 'function', function: { name: 'CreatePlan', arguments: '{}' } }],
+  },
+  {
     role: 'tool',
     toolCallId: 'p',
     toolName: 'CreatePlan',
-    text: JSON.stringify(artifact),
-  };
-  const messages: CanonicalMessage[] = [userMessage('Plan it', 't1'), { ...reply(''), toolCalls }, result];
-  const { app, desktop } = await openPage([{ ...earlier, id: 'a', messages }], {
+    text: JSON.stringify({ path: 'plan.md', markdown: 'Use oak.' }),
+  },
+];
+const planIn = (app: AppStore) =>
+  app.get().currentConversation?.chat.findLast(row => row.type === 'plan_created');
+
+test('a plan that waits for its decision is shown as its file says it now', async () => {
+  let content = 'Use oak.';
+  const { app, desktop } = await openPage([{ ...earlier, id: 'a', messages: planned }], {
     readWorkspaceFile: async ({ relativePath }: { relativePath: string }) => ({ relativePath, content }),
     startChat: () => refusal('Busy.'),
   });
   content = 'Use steel.';
   app.files.noteChanges();
   await settled();
-  const plan = () => app.get().currentConversation?.chat.findLast(row => row.type === 'plan_created');
-  expect(plan()).toMatchObject({ artifact: { markdown: content } });
+  expect(planIn(app)).toMatchObject({ artifact: { markdown: content } });
 
   // Saved a moment before, and nobody has told of it yet.
   content = 'Use stone.';
-  app.prompts.handlePlanDecision(plan()!.id!, 'implement');
+  app.prompts.handlePlanDecision(planIn(app)!.id!, 'implement');
   await settled();
-  expect(plan()).toMatchObject({ approvalStatus: 'approved', artifact: { markdown: content } });
+  expect(planIn(app)).toMatchObject({ approvalStatus: 'approved', artifact: { markdown: content } });
   const approval = { approvedPlan: { path: 'plan.md' } };
   expect(desktop.sent('startChat')).toMatchObject([approval]);
   // It came to nothing. In the composer, the sentence would be about the latest plan.
   expect(app.get().currentConversation).toMatchObject({ composerDraftText: '', messageQueue: [approval] });
+});
+
+test.each([
+  ['plan.md', 'file:/project:plan.md'],
+  ['/link/to/plan.md', 'file:external:/link/to/plan.md'],
+])('a plan is not carried out without what its user has just written into %s', async (path, tabId) => {
+  const read = ({ relativePath = path }) => ({ path, relativePath, content: 'Use oak.' });
+  const { app, desktop } = await openPage([{ ...earlier, id: 'a', messages: planned }], {
+    readWorkspaceFile: read,
+    readReferenceFile: read,
+  });
+  app.workbench.openFileInWorkbench(path);
+  await settled();
+  const implement = async () => {
+    app.prompts.handlePlanDecision(planIn(app)!.id!, 'implement');
+    await settled();
+    return [planIn(app)?.approvalStatus, shownError(app.get()), desktop.sent('startChat').length];
+  };
+  app.files.edit(tabId, 'Use steel.');
+  expect(await implement()).toEqual(['pending', 'Save or discard your changes to the plan first.', 0]);
+  app.files.edit(tabId, 'Use oak.');
+  expect(await implement()).toEqual(['approved', '', 1]);
 });
 
 test('a message sent into a new worktree takes its conversation there, or comes back', async () => {

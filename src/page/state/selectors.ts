@@ -174,6 +174,16 @@ export const allUnsavedFiles = derive([state => state.conversations], conversati
   ),
 );
 
+/**
+ * Why a plan can't be carried out now: its file lacks what the user has just written there. That may be open in another
+ * conversation, too, and by another path. Its name tells it from all others, as it begins with the second of its making.
+ */
+export function obstacleToPlan(state: AppShellState, path = ''): string | undefined {
+  const name = lastPathSegment(path);
+  const isUnsaved = allUnsavedFiles(state).some(({ title }) => title === name);
+  return isUnsaved ? 'Save or discard your changes to the plan first.' : undefined;
+}
+
 const NO_SIDE_CHATS: AppShellState['sideChatList']['entries'] = [];
 
 export const currentSideChats = (state: AppShellState) =>

@@ -49,6 +49,7 @@ async function shownSideChat(view: SideTurnView = idle, stored = new Map<string,
   const sideChat = new SideChat('p', 'side-chat', {
     desktop,
     edits: app.edits,
+    obstacleToPlan: () => undefined,
     localStorage: storage,
     texts: storage,
     sessionStorage: storage,

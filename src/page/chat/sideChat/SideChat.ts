@@ -77,6 +77,7 @@ interface SideChatServices {
   texts: KeyValueStorage;
   sessionStorage: KeyValueStorage;
   edits: Pick<MessageEdits, 'open' | 'keepDraft' | 'forget'>;
+  obstacleToPlan(path?: string): string | undefined;
 }
 
 type KeyValueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
@@ -348,11 +349,13 @@ export class SideChat extends Store<SideChatState> {
   readonly decidePlan = (planId: string, decision: PlanDecision) => {
     if (this.#isBusy) return;
     const { planDecisions, committedRows } = this.get();
+    const plan = findPlan(committedRows, planId);
+    const error = decision === 'implement' && this.#services.obstacleToPlan(plan?.artifact.path);
+    if (error) return this.set({ error });
     this.set({ planDecisions: new Map([...planDecisions, [planId, decision]]) });
     if (decision !== 'implement') return;
     this.setMode('agent');
     // What the user is writing is another message.
-    const plan = findPlan(committedRows, planId);
     const question = { ...NOTHING, text: PLAN_APPROVED_MESSAGE, approvedPlan: plan && approvedPlanOf(plan) };
     void this.#ask(question, 'agent', null, isSent => {
       if (isSent) return;

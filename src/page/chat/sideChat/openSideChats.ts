@@ -1,6 +1,7 @@
 import type { Off } from '../../../protocol/off.ts';
 import { sideKeyOf } from '../../kit/sideKeyOf.ts';
 import type { AppStore } from '../../state/appStore.ts';
+import { obstacleToPlan } from '../../state/selectors.ts';
 import { KEPT_TEXTS, SideChat } from './SideChat.ts';
 
 /** Those that have been shown since the page began, by their keys. */
@@ -19,7 +20,7 @@ export function followSideChats() {
 }
 
 /** The same object each time, so that what the user has begun to write there outlives the view. */
-export function openSideChat({ edits }: AppStore, parentId: string, child: string): SideChat {
+export function openSideChat({ edits, get }: AppStore, parentId: string, child: string): SideChat {
   followSideChats();
   const key = sideKeyOf(parentId, child);
   let sideChat = sideChats.get(key);
@@ -30,6 +31,7 @@ export function openSideChat({ edits }: AppStore, parentId: string, child: strin
       texts: orvanteelTexts,
       sessionStorage,
       edits,
+      obstacleToPlan: (path?: string) => obstacleToPlan(get(), path),
     };
     sideChats.set(key, (sideChat = new SideChat(parentId, child, services)));
   }

@@ -1,3 +1,5 @@
+// Before all else that listens to the mouse.
+import './kit/pressOnce.ts';
 import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import './theme.css';

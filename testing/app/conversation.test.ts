@@ -283,6 +283,9 @@ test('a double click neither answers the next question nor stops what it has sen
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });
   const project = await openProject(app, 'harbour');
+  // From now on one button sends and stops in the same place.
+  await sendMessage(app, 'Hello');
+  await app.waitFor('button', 'Copy reply');
   let goOn = () => {};
   service.turn(async turn => {
     turn.token('Wait. ');
@@ -295,9 +298,8 @@ test('a double click neither answers the next question nor stops what it has sen
     turn.reply('Ready.');
   });
   await app.type('textbox', /^Message/, 'Make two files');
-  await app.click('button', 'Send message');
+  await app.click('button', 'Send message', { count: 2 });
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Wait.');
-  await app.click('button', 'Stop response', { isSecondPress: true });
   goOn();
   // Nor does a slower second press, or a key.
   const takesPress = app.evaluate(
@@ -319,12 +321,10 @@ test('a double click neither answers the next question nor stops what it has sen
   await app.click('button', 'Run');
   await expect.poll(() => app.text('log', 'Conversation')).toContain('touch two.txt');
   expect(await takesPress).toBe(false);
-  await app.click('button', 'Run', { isSecondPress: true });
   await app.click('button', 'Skip');
   // The steps of one card can be taken as quickly.
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Where?');
-  await app.click('button', 'Skip');
-  await app.click('button', 'Skip', { isSecondPress: true });
+  await app.click('button', 'Skip', { count: 2 });
   await expect.poll(() => app.text('log', 'Conversation')).toContain('And last?');
   await app.click('button', 'Skip');
   await app.click('button', 'Continue ↩');

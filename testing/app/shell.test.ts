@@ -290,8 +290,6 @@ test('a project whose last conversation has been archived offers a new one', asy
   await openProject(app, 'harbour');
   await sendMessage(app, 'Where is the tide?');
   await app.waitFor('button', 'Copy reply');
-  // This would be meant for one that has just gone from its place.
-  await app.click('button', 'Archive conversation', { isSecondPress: true });
   await app.click('button', 'Archive conversation');
   await app.within('main').click('button', 'New conversation');
   await sendMessage(app, 'And the wind?');

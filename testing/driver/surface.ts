@@ -15,8 +15,6 @@ export interface ClickOptions extends WaitOptions {
   button?: 'left' | 'middle' | 'right';
   /** 2 for a double click. */
   count?: number;
-  /** Only the second press of a double click, whose first has met something else. */
-  isSecondPress?: boolean;
 }
 
 /** What the accessibility tree tells about an element. */
@@ -105,9 +103,11 @@ export class Surface {
   }
 
   async click(role: string, name?: Name, options: ClickOptions = {}): Promise<void> {
-    const { button = 'left', isSecondPress = false, count = isSecondPress ? 2 : 1 } = options;
+    const { button = 'left', count = 1 } = options;
     const point = await this.#pointAt(`Clicking ${describe(role, name)}`, role, name, options);
-    for (let clickCount = isSecondPress ? 2 : 1; clickCount <= count; clickCount++) {
+    for (let clickCount = 1; clickCount <= count; clickCount++) {
+      // As long as a hand takes; what the press before has changed is there by then.
+      if (clickCount > 1) await sleep(150);
       await this.#mouse('mousePressed', point, { button, clickCount });
       await this.#mouse('mouseReleased', point, { button, clickCount });
     }

@@ -1,3 +1,4 @@
+import '../../src/page/kit/pressOnce.ts';
 import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import '../../src/page/theme.css';

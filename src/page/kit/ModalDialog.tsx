@@ -59,8 +59,8 @@ export function ModalDialog({
         event.preventDefault();
         onCancel();
       }}
-      onPointerDown={event => {
-        event.stopPropagation();
+      onPointerDown={event => event.stopPropagation()}
+      onMouseDown={event => {
         if (event.target === event.currentTarget && event.button === 0 && !staysOnPress) onCancel();
       }}
       onClick={event => event.stopPropagation()}

@@ -3,7 +3,6 @@ import { ChevronDown, Plug } from 'lucide-react';
 import type { PluginConnectForm, PluginListingRow } from '../../protocol/plugins.ts';
 import { Button, IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
-import { ignoreSecondPress } from '../kit/ignoreSecondPress.ts';
 import { LinkButton } from '../kit/LinkButton.tsx';
 import { useFocusAfterAction } from '../kit/useFocusAfterAction.ts';
 import { validateConnectValues } from './connectValues.ts';
@@ -95,13 +94,7 @@ function ConnectionButton({ connection, form }: { connection: Connection; form?:
     ...(!dialog && { signing: ['Cancel', cancel] }),
   };
   const button = buttons[state];
-  return (
-    button && (
-      <Button onClickCapture={ignoreSecondPress} onClick={button[1]}>
-        {button[0]}
-      </Button>
-    )
-  );
+  return button && <Button onClick={button[1]}>{button[0]}</Button>;
 }
 
 function ServerDetails({ plugin, name, connection }: PluginServerCardProps & { connection: Connection }) {

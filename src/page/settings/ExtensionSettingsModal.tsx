@@ -35,8 +35,8 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
       onClose={({ currentTarget, target }) => {
         if (open && target === currentTarget && !currentTarget.open) onClose();
       }}
-      onPointerDown={event => {
-        event.stopPropagation();
+      onPointerDown={event => event.stopPropagation()}
+      onMouseDown={event => {
         if (event.target === event.currentTarget && event.button === 0) onClose();
       }}
       onClick={event => event.stopPropagation()}

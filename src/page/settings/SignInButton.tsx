@@ -1,5 +1,4 @@
 import { Button } from '../kit/Button.tsx';
-import { ignoreSecondPress } from '../kit/ignoreSecondPress.ts';
 import { useSettings } from './SettingsScreen.ts';
 import type { SettingsTabProps } from './settingsTabs.tsx';
 
@@ -7,12 +6,7 @@ import type { SettingsTabProps } from './settingsTabs.tsx';
 export function SignInButton({ screen }: SettingsTabProps) {
   const isPending = useSettings(screen, state => state.changingAccount);
   return (
-    <Button
-      primary
-      pending={isPending}
-      onClickCapture={ignoreSecondPress}
-      onClick={() => void screen.signIn()}
-    >
+    <Button primary pending={isPending} onClick={() => void screen.signIn()}>
       Sign in
     </Button>
   );

@@ -2,7 +2,6 @@ import { useId, type KeyboardEvent, type MouseEvent, type MouseEventHandler, typ
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/Button.tsx';
 import { Icon } from '../kit/Icon.tsx';
-import { ignoreSecondPress } from '../kit/ignoreSecondPress.ts';
 import { leaveFocus } from '../kit/keepFocus.ts';
 import { RevealedName } from '../kit/RevealedName.tsx';
 import './PanelTab.css';
@@ -59,7 +58,7 @@ export function PanelTab({
       className="panel-tab"
       data-selected={selected || undefined}
       onMouseDown={event => event.button !== 0 && leaveFocus(event)}
-      onAuxClick={event => event.button === 1 && event.detail < 2 && closeByMouse(event)}
+      onAuxClick={event => event.button === 1 && closeByMouse(event)}
       onContextMenu={onContextMenu}
     >
       <div
@@ -87,7 +86,6 @@ export function PanelTab({
         tooltip={closeTooltip}
         tabIndex={tabIndex}
         onMouseDown={leaveFocus}
-        onClickCapture={ignoreSecondPress}
         onClick={event => (event.detail > 0 ? closeByMouse(event) : onClose())}
       >
         <Icon of={X} size={14} />

@@ -3,7 +3,6 @@ import { Check, ChevronRight, CircleStop, Minus, Square, X } from 'lucide-react'
 import { taskFailure, taskOutcome, type BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { StatusDot } from '../../kit/StatusDot.tsx';
 import { useNow } from '../../kit/useNow.ts';
 import { formatTaskElapsed } from '../../kit/taskElapsed.ts';
@@ -47,7 +46,6 @@ export function BackgroundTasks({ tasks, onOpenTask, onStopTask }: BackgroundTas
               <IconButton
                 name={`Stop ${taskLabel(task)}`}
                 tooltip="Stop command"
-                onClickCapture={ignoreSecondPress}
                 onClick={() => onStopTask(task.taskId)}
               >
                 <Icon of={CircleStop} />

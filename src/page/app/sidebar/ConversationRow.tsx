@@ -5,7 +5,6 @@ import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
 import { isNeverSubmittedSummary } from '../../../protocol/sidebarEntries.ts';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import type { SessionTarget } from '../../state/conversationList.ts';
@@ -89,7 +88,6 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
             name={archived ? 'Restore conversation' : 'Archive conversation'}
             tooltip={archived ? 'Restore' : 'Archive'}
             disabled={running}
-            onClickCapture={ignoreSecondPress}
             onClick={() => actions.setArchived(target, !archived)}
           >
             <Icon of={archived ? ArchiveRestore : Archive} size={14} />

@@ -171,8 +171,15 @@ export function QuestionsCard(props: QuestionsCardProps) {
             ))}
           </div>
           <CardActions>
-            <Button onClick={skip}>{fixedChoices ? 'Cancel' : 'Skip'}</Button>
-            <Button primary disabled={!question || selectedIn(question).length === 0} onClick={goOn}>
+            <Button data-steps onClick={skip}>
+              {fixedChoices ? 'Cancel' : 'Skip'}
+            </Button>
+            <Button
+              data-steps
+              primary
+              disabled={!question || selectedIn(question).length === 0}
+              onClick={goOn}
+            >
               {isLast ? 'Continue ↩' : 'Continue'}
             </Button>
           </CardActions>

@@ -3,7 +3,6 @@ import { Square } from 'lucide-react';
 import type { ChatMode, ContextUsage } from '../../../protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
-import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { hasLost } from '../../kit/lastInput.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
@@ -317,8 +316,6 @@ export function ChatComposer(props: ChatComposerProps) {
             aria-disabled={isStopping || undefined}
             // The editor keeps the focus when this makes room for the other button.
             onPointerDown={event => event.preventDefault()}
-            // Whoever presses on after a double click does mean this button.
-            onClickCapture={event => event.detail === 2 && ignoreSecondPress(event)}
             onClick={isStopping ? undefined : onStop}
           >
             {isStopping ? <Spinner /> : <Square size={11} fill="currentColor" aria-hidden />}

@@ -11,7 +11,6 @@ import {
 } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { lineOf } from '../../kit/lineOf.ts';
 import { say } from '../../kit/say.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
@@ -129,7 +128,7 @@ function QueueButtons({ message, pendingId, ...handlers }: QueueButtonsProps) {
   const isSending = pendingId === message.id;
   const of = lineOf(message.text);
   return (
-    <div className="queue-buttons" onClickCapture={ignoreSecondPress}>
+    <div className="queue-buttons">
       {!message.approvedPlan && (
         <QueueIconButton label="Edit" of={of} icon={Pencil} onClick={() => handlers.onQueueEdit?.(message)} />
       )}

@@ -1,11 +1,10 @@
-import { useLayoutEffect, useRef, useState, type FocusEvent, type MouseEvent } from 'react';
+import { useLayoutEffect, useRef, useState, type FocusEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { Check, Copy, GitBranch, Pencil } from 'lucide-react';
 import { normalizeReferences } from '../../../protocol/messageReferences.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
 import { IconButton } from '../../kit/Button.tsx';
-import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { EditDraft } from '../../state/conversationRecord.ts';
@@ -100,14 +99,11 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
   const canChange = !sessionSummarized && Boolean(onStartEdit || onFork);
   const isDisabled = changeObstacle !== undefined || !messageId;
   const edit = () => messageId && onStartEdit?.(messageId);
-  const onDoubleClick = ({ target }: MouseEvent) => {
-    if (canChange && !isDisabled && !(target as Element).closest('button')) edit();
-  };
   const tooltip = (name: string, disabled: string) => (isDisabled ? (changeObstacle ?? disabled) : name);
 
   return (
     <div className="ask">
-      <div className="ask-bubble" onDoubleClick={onDoubleClick}>
+      <div className="ask-bubble" onDoubleClick={canChange && !isDisabled ? edit : undefined}>
         {images.length > 0 && (
           <div className="ask-images">
             {images.map((image, index) => (
@@ -138,7 +134,6 @@ export function UserMessageBubble(props: UserMessageBubbleProps) {
               tooltip={tooltip('Fork from here', 'Fork disabled')}
               className="ask-fork"
               disabled={isDisabled}
-              onClickCapture={ignoreSecondPress}
               onClick={() => messageId && onFork?.(messageId)}
             >
               <Icon of={GitBranch} size={14} />

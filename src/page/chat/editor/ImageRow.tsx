@@ -2,7 +2,6 @@ import { X } from 'lucide-react';
 import type { InlineImage } from '../../../protocol/messages.ts';
 import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { Spinner } from '../../kit/Spinner.tsx';
 import type { PendingImage } from './PendingImages.ts';
 import './ImageRow.css';
@@ -84,7 +83,6 @@ function RemoveButton({ onClick }: { onClick(): void }) {
       className="image-remove"
       aria-label="Remove image"
       title="Remove image"
-      onClickCapture={ignoreSecondPress}
       onClick={onClick}
     >
       <Icon of={X} size={12} />

@@ -1,7 +1,6 @@
 import { Check, Copy, GitBranch } from 'lucide-react';
 import { IconButton } from '../../kit/Button.tsx';
 import { classNames } from '../../kit/classNames.ts';
-import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { Icon } from '../../kit/Icon.tsx';
 import { useCopy } from '../../kit/useCopy.ts';
 import type { TurnFooter } from '../../rows/types.ts';
@@ -35,7 +34,6 @@ export function ReplyFooter({ footer: { forkFromId, fork, at, text }, onCopy, on
           tooltip={fork === 'waiting' ? 'Fork once the current reply finishes' : 'Fork from here'}
           className="reply-footer-button"
           disabled={fork !== 'ready'}
-          onClickCapture={ignoreSecondPress}
           onClick={() => onFork?.(forkFromId)}
         >
           <Icon of={GitBranch} size={14} />

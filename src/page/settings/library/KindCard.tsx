@@ -3,7 +3,6 @@ import { ChevronDown, FolderGit2, RefreshCw, Trash2, UserRound } from 'lucide-re
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settingsRequests.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { MenuItem, PopupMenu } from '../../kit/PopupMenu.tsx';
 import { RevealedName } from '../../kit/RevealedName.tsx';
 import { useContextMenu } from '../../kit/useContextMenu.ts';
@@ -192,11 +191,7 @@ const ItemRow = memo(function ItemRow({ item, isEnabled, items }: ItemRowProps) 
         checked={isEnabled}
         onChange={enabled => void items.switch(item, enabled)}
       />
-      <IconButton
-        name={`Delete ${name}`}
-        onClickCapture={ignoreSecondPress}
-        onClick={() => void items.delete(item)}
-      >
+      <IconButton name={`Delete ${name}`} onClick={() => void items.delete(item)}>
         <Icon of={Trash2} />
       </IconButton>
     </div>

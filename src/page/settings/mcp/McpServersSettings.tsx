@@ -7,7 +7,6 @@ import type {
 } from '../../../protocol/settingsRequests.ts';
 import { Button, IconButton } from '../../kit/Button.tsx';
 import { Icon } from '../../kit/Icon.tsx';
-import { ignoreSecondPress } from '../../kit/ignoreSecondPress.ts';
 import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
 import { plainErrorText } from '../../kit/plainErrorText.ts';
 import { RevealedName } from '../../kit/RevealedName.tsx';
@@ -231,12 +230,7 @@ function ServerRow(props: ServerRowProps) {
         </Button>
       )}
       {canSignIn && isConnecting && (
-        <Button
-          title="Cancel connecting"
-          aria-description={name}
-          onClickCapture={ignoreSecondPress}
-          onClick={props.onCancelConnect}
-        >
+        <Button title="Cancel connecting" aria-description={name} onClick={props.onCancelConnect}>
           Cancel
         </Button>
       )}
@@ -245,7 +239,6 @@ function ServerRow(props: ServerRowProps) {
           title={CONNECT_HINT}
           aria-description={`${name}. ${CONNECT_HINT}`}
           disabled={!props.canConnect}
-          onClickCapture={ignoreSecondPress}
           onClick={props.onConnect}
         >
           Connect
@@ -257,7 +250,6 @@ function ServerRow(props: ServerRowProps) {
         className="mcp-remove"
         aria-description={name}
         disabled={isRemoving}
-        onClickCapture={ignoreSecondPress}
         onClick={props.onRemove}
       >
         {isRemoving ? 'Removing...' : 'Remove'}

@@ -41,10 +41,10 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
   return (
     // Words for the agent must not go into the address.
     <div className="browser-toolbar" data-leads-away>
-      <IconButton name="Back" disabled={!state.canGoBack} onClick={page.goBack}>
+      <IconButton name="Back" data-steps disabled={!state.canGoBack} onClick={page.goBack}>
         <Icon of={ArrowLeft} />
       </IconButton>
-      <IconButton name="Forward" disabled={!state.canGoForward} onClick={page.goForward}>
+      <IconButton name="Forward" data-steps disabled={!state.canGoForward} onClick={page.goForward}>
         <Icon of={ArrowRight} />
       </IconButton>
       <IconButton

@@ -30,10 +30,10 @@ export function FindBar({ page, search, inputRef }: FindBarProps) {
           page.findNext(!event.shiftKey);
         }}
       />
-      <IconButton name="Previous match" disabled={!text} onClick={() => page.findNext(false)}>
+      <IconButton name="Previous match" data-steps disabled={!text} onClick={() => page.findNext(false)}>
         <Icon of={ChevronUp} />
       </IconButton>
-      <IconButton name="Next match" disabled={!text} onClick={() => page.findNext(true)}>
+      <IconButton name="Next match" data-steps disabled={!text} onClick={() => page.findNext(true)}>
         <Icon of={ChevronDown} />
       </IconButton>
       <IconButton name="Close find" onClick={page.closeSearch}>

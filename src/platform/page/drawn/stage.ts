@@ -19,6 +19,8 @@ export class Stage {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(styles);
     this.#root.adoptedStyleSheets = [sheet];
+    // The page sees only this element of what is pressed in here, and two presses may be meant for two things.
+    this.#host.dataset.steps = '';
     pasteWherePressed(this.#root);
     // The titles take no focus, but a web page loses it to the mouse all the same, at times before the press is told.
     const noteFocused = () => {

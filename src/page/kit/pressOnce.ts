@@ -1,0 +1,43 @@
+// Whoever presses the mouse twice out of habit means one press: the second would meet what the first has brought there, or
+// take that back. This listens as soon as it is imported, and has to be the first that does.
+
+/** So long it takes to see what a press has changed. */
+export const NOTICING_MS = 500;
+/** So far the mouse may move between the two presses of what the browser counts as a double click. */
+const SAME_PLACE_PX = 2;
+
+const PRESSED =
+  'button, a, summary, [role="button"], [role="tab"], [role="treeitem"], [role="option"], label:has([type="radio"]), [data-clickable], [data-steps]';
+/** Leads through steps, and is pressed again and again on purpose. */
+const STEPS = '[data-steps], .cm-search button';
+/** Its double click does something else than its click. */
+const TAKES_DOUBLE_CLICK = '[role="treeitem"]';
+
+/** The last press that did something, if that was on one of these. */
+let last: { pressed: Element; event: MouseEvent } | null = null;
+/** Whether the mouse was pressed anew before anybody can have seen what that one has changed. */
+let isSoon = false;
+
+function onPress(event: MouseEvent) {
+  const { type, target, detail, timeStamp } = event;
+  const pressed = target instanceof Element ? target.closest(PRESSED) : null;
+  if (type === 'pointerdown') isSoon = last !== null && timeStamp - last.event.timeStamp < NOTICING_MS;
+  const meantTwice = type === 'dblclick' ? TAKES_DOUBLE_CLICK : STEPS;
+  if (isSoon && isSecond(event) && !(pressed === last!.pressed && pressed.matches(meantTwice))) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  } else if ((type === 'click' || type === 'auxclick') && detail > 0) {
+    last = pressed && { pressed, event };
+  }
+}
+
+function isSecond({ type, detail, button, screenX, screenY }: MouseEvent): boolean {
+  if (type !== 'pointerdown') return detail > 1;
+  // The browser counts from the next event on, and what closes by a press beside it hears of this one.
+  const { event } = last!;
+  const distance = Math.max(Math.abs(screenX - event.screenX), Math.abs(screenY - event.screenY));
+  return button === event.button && distance <= SAME_PLACE_PX;
+}
+
+for (const type of ['pointerdown', 'mousedown', 'click', 'auxclick', 'dblclick'] as const)
+  addEventListener(type, onPress, true);

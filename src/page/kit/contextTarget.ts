@@ -1,3 +1,4 @@
+import { isEditable, isTextField } from './isEditable.ts';
 import { isWebAddress } from './openExternal.ts';
 import { selectedText } from './selectedText.ts';
 
@@ -10,8 +11,6 @@ export type ContextTarget =
   | { kind: 'link'; href: string; selectedText: string }
   /** An editor that is only read draws a part of a long text, so that it must copy the selected text itself. */
   | { kind: 'selection'; selectedText: string; editor?: HTMLElement };
-
-type TextField = HTMLInputElement | HTMLTextAreaElement;
 
 const EDITABLE_TARGET_SELECTOR =
   '[contenteditable]:not([contenteditable="false"]), textarea, input[type="text"], input[type="search"], input:not([type])';
@@ -66,16 +65,6 @@ export function restoreEditableSelection(element: HTMLElement, saved: SavedSelec
     selection?.addRange(saved.range);
   }
   return true;
-}
-
-/** Whether the user writes there. */
-export function isEditable(element: EventTarget | null): boolean {
-  if (!(element instanceof HTMLElement)) return false;
-  return isTextField(element) ? !element.disabled && !element.readOnly : element.isContentEditable;
-}
-
-function isTextField(element: HTMLElement): element is TextField {
-  return element instanceof HTMLInputElement || element instanceof HTMLTextAreaElement;
 }
 
 function filledRange(selection: Selection | null): Range | null {

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { isEditingKey, matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
-import { isEditable } from '../../kit/contextTarget.ts';
+import { isEditable } from '../../kit/isEditable.ts';
 import { isDialogOpen } from '../../kit/isDialogOpen.ts';
 import { noteUserAsks } from '../../kit/keepFocus.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';

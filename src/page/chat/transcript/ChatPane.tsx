@@ -1,5 +1,5 @@
 import type { Key, KeyboardEvent, ReactNode, RefObject } from 'react';
-import { isEditable } from '../../kit/contextTarget.ts';
+import { isEditable } from '../../kit/isEditable.ts';
 import { isMacPlatform } from '../../kit/shortcutLabels.ts';
 import { ChatComposer, type ChatComposerProps } from '../composer/ChatComposer.tsx';
 import { JumpToLatestButton } from './JumpToLatestButton.tsx';

@@ -6,8 +6,7 @@ import { basename, join } from 'node:path';
 import { leaveProjects } from '../src/core/environment.ts';
 import { findProgram } from '../src/core/programs.ts';
 import { contains } from '../src/core/storage/realPath.ts';
-import { findLookingProgram } from '../src/core/tools/consent/lookingProgram.ts';
-import type { ProgramStart } from '../src/core/tools/shell.ts';
+import { findLookingProgram, type ProgramStart } from '../src/core/tools/consent/lookingProgram.ts';
 import {
   createScratchHome,
   deleteFolder,

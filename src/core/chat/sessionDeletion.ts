@@ -1,10 +1,9 @@
-import type { ChatEngine } from './chatEngine.ts';
 import type { ChatHost, ChatRunState, SideChatsOwner } from './chatHost.ts';
 import { cleanupUnusedManagedWorktree } from './managedWorktrees.ts';
 
 interface DeletionSources {
   host: Pick<ChatHost, 'state' | 'sessions' | 'repositories' | 'remote' | 'workspace' | 'tools' | 'push'>;
-  engine: Pick<ChatEngine, 'cancelDesktopRun'>;
+  engine: { cancelDesktopRun(sessionId: string): unknown };
   sideChats: SideChatsOwner;
 }
 

@@ -27,13 +27,13 @@ test.skipIf(process.platform === 'win32')(
       await mkdir(join(home, folder), { recursive: true });
     for (const [path, text] of Object.entries(old)) await writeFile(join(home, path), text);
     const program = await programForTest(
-      join(import.meta.dirname, '..'),
+      import.meta.dirname,
       `
-        import { updateConfig } from './storage/config.ts';
-        import { getMcpConfigPath, updateMcpServers } from './mcp/mcpConfigFile.ts';
-        import { saveGlobalSettings, saveProjectSettings } from './storage/settingsFiles.ts';
-        import { writeFileHandler } from './tools/fileChanges.ts';
-        import { writeWorkspaceFile } from './workspace/workspaceFiles.ts';
+        import { updateConfig } from './config.ts';
+        import { getMcpConfigPath, updateMcpServers } from '../mcp/mcpConfigFile.ts';
+        import { saveGlobalSettings, saveProjectSettings } from './settingsFiles.ts';
+        import { writeFileHandler } from '../tools/fileChanges.ts';
+        import { writeWorkspaceFile } from '../workspace/workspaceFiles.ts';
         const root = ${JSON.stringify(join(home, 'project'))};
         const long = 'new '.repeat(100_000);
         const writes = [

@@ -5,7 +5,7 @@ import { withTimeout } from '../withTimeout.ts';
 import { buildTerminalToolResult, type FilePart } from '../storage/toolOutputs.ts';
 import { PatternWorker } from './patternWorker.ts';
 import { validateShellNotify } from './shellNotifications.ts';
-import type { ProgramStart } from './shell.ts';
+import type { ProgramStart } from './consent/lookingProgram.ts';
 import { OutputReader, readOutputTail } from './shellOutput.ts';
 import { cutOf, inMegabytes } from './shortenedOutput.ts';
 import {

@@ -1,14 +1,7 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 import { usersEnvironment } from '../environment.ts';
 import { isExecutableFile, withinMemory } from '../programs.ts';
-
-export interface ProgramStart {
-  /** With a shell, the whole command. */
-  file: string;
-  args: string[];
-  env: NodeJS.ProcessEnv;
-  shell?: string;
-}
+import type { ProgramStart } from './consent/lookingProgram.ts';
 
 /**
  * Both outputs go straight into the open file, so nothing of them passes through the application, and the command

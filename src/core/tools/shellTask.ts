@@ -18,7 +18,8 @@ import {
 import type { FilePart } from '../storage/toolOutputs.ts';
 import { limitOutput } from './outputLimit.ts';
 import { isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
-import { inUsersShell, spawnCommand, type ProgramStart } from './shell.ts';
+import type { ProgramStart } from './consent/lookingProgram.ts';
+import { inUsersShell, spawnCommand } from './shell.ts';
 import { findOutput, outputFooter, outputHeader, readBytes } from './shellOutput.ts';
 import { forgetCut, shortenOutput } from './shortenedOutput.ts';
 

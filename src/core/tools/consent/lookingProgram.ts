@@ -3,11 +3,18 @@ import { lookingEnvironment, usersPath } from '../../environment.ts';
 import { findProgram } from '../../programs.ts';
 import { findBundledRipgrep } from '../../ripgrep.ts';
 import { findRealPath, realFolder } from '../../storage/realPath.ts';
-import type { ProgramStart } from '../shell.ts';
 import { isOutsideWorkspace } from '../toolPaths.ts';
 import { lookingGit, repositoryNamesPrograms, withoutIndexLock } from './lookingGit.ts';
 import { safeReadOnlyWords } from './safeCommands.ts';
 import { leadsToSystemFile } from './systemFiles.ts';
+
+export interface ProgramStart {
+  /** With a shell, the whole command. */
+  file: string;
+  args: string[];
+  env: NodeJS.ProcessEnv;
+  shell?: string;
+}
 
 /**
  * What to start for a command that only looks at things, so that nobody needs to be asked; undefined for any other. It is

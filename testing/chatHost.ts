@@ -5,8 +5,8 @@ import { ChatRunState, type ChatHost } from '../src/core/chat/chatHost.ts';
 import { library } from '../src/core/library/library.ts';
 import { plugins } from '../src/core/plugins/plugins.ts';
 import { BackendClient } from '../src/core/service/backendClient.ts';
-import { DesktopSessionStore } from '../src/core/storage/desktopSessionStore.ts';
-import { DesktopRepositoryStore } from '../src/core/storage/repositories.ts';
+import { DesktopSessionStore } from '../src/core/storage/conversations/desktopSessionStore.ts';
+import { DesktopRepositoryStore } from '../src/core/storage/conversations/repositories.ts';
 import type { ChatEvent } from '../src/protocol/chatEvent.ts';
 import type { DesktopSession } from '../src/protocol/conversation.ts';
 import {

@@ -5,7 +5,7 @@ import { appendFile, mkdir, open, rm, writeFile } from 'node:fs/promises';
 import { basename, join } from 'node:path';
 import { leaveProjects } from '../src/core/environment.ts';
 import { findProgram } from '../src/core/programs.ts';
-import { contains } from '../src/core/storage/realPath.ts';
+import { contains } from '../src/core/storage/files/realPath.ts';
 import { findLookingProgram, type ProgramStart } from '../src/core/tools/consent/lookingProgram.ts';
 import {
   createScratchHome,

@@ -6,7 +6,7 @@ const currentStep = new AsyncLocalStorage<{ path: string | string[]; isOver: boo
 
 // In every test, a step that starts another one and may wait for it fails at once, and not only when two of them happen to
 // wait for each other.
-vi.mock(import('../src/core/storage/fileOrder.ts'), async importOriginal => {
+vi.mock(import('../src/core/storage/files/fileOrder.ts'), async importOriginal => {
   const original = await importOriginal();
   const inFileOrder: typeof original.inFileOrder = async (path, step) => {
     const outer = currentStep.getStore();

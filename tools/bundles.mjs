@@ -9,7 +9,7 @@ const root = join(import.meta.dirname, '..');
 /** The main process and its workers: entry file (without .ts) by name below the output folder. */
 export const mainPrograms = {
   'main/index': 'src/main/index',
-  'main/fileSearchWorker': 'src/core/workspace/fileSearchWorker',
+  'main/fileSearchWorker': 'src/core/workspace/search/fileSearchWorker',
 };
 
 /** Scripts that run inside pages; each becomes one self-contained file that needs no loader. */

@@ -2,7 +2,7 @@ import { homedir } from 'node:os';
 import { delimiter, isAbsolute, resolve } from 'node:path';
 import { gitFoldersAround } from './gitFolders.ts';
 import { expandHome } from './storage/identity.ts';
-import { contains, findRealPath } from './storage/realPath.ts';
+import { contains, findRealPath } from './storage/files/realPath.ts';
 import { withTimeout } from './withTimeout.ts';
 
 /** The window waits for it, also when the network of a drive has gone. */

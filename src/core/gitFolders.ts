@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import { contains, findRealPath } from './storage/realPath.ts';
+import { contains, findRealPath } from './storage/files/realPath.ts';
 
 /**
  * For each repository around a folder, the nearest first, the folder of git's own that all its worktrees share. Needs no git.

@@ -1,11 +1,11 @@
 import { join } from 'node:path';
 import { setReviewedServerHost } from '../core/mcp/reviewedPackage.ts';
 import { configurePluginCatalog } from '../core/plugins/catalog/catalogState.ts';
-import { DEFAULT_BACKEND_URL, missingServiceNotice } from '../core/storage/config.ts';
+import { DEFAULT_BACKEND_URL, missingServiceNotice } from '../core/storage/settings/config.ts';
 import { useProxyOfEnvironment } from '../core/service/proxy.ts';
 import { getOrvanteelHomeDir } from '../core/storage/identity.ts';
-import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/ovsearchProgram.ts';
-import { limitEarlierOutputs } from '../core/tools/shellTask.ts';
+import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/search/ovsearchProgram.ts';
+import { limitEarlierOutputs } from '../core/tools/shell/shellTask.ts';
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
 import { makePrivateFolder } from '../platform/privateFolder.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { scratchHome } from '../../testing/scratchHome.ts';
-import { inFileOrder } from '../core/storage/fileOrder.ts';
+import { inFileOrder } from '../core/storage/files/fileOrder.ts';
 import { FileOperations } from './fileOperations.ts';
 
 test('a folder is renamed only once the edit of a file in it has ended', async () => {

@@ -2,8 +2,11 @@ import { lstat, mkdir, readdir, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, posix, resolve } from 'node:path';
 import type { DoneOrError, WorkspaceEntryChange } from '../protocol/desktopApi.ts';
 import { trimmedText } from '../protocol/values.ts';
-import { inFileOrder } from '../core/storage/fileOrder.ts';
-import { resolveWorkspaceCreationPath, resolveWorkspacePath } from '../core/workspace/workspaceFiles.ts';
+import { inFileOrder } from '../core/storage/files/fileOrder.ts';
+import {
+  resolveWorkspaceCreationPath,
+  resolveWorkspacePath,
+} from '../core/workspace/files/workspaceFiles.ts';
 
 /** Creates, renames and deletes files and folders for the user. */
 export class FileOperations {

@@ -1,4 +1,4 @@
-import { leaveKnownProjects } from '../core/storage/repositories.ts';
+import { leaveKnownProjects } from '../core/storage/conversations/repositories.ts';
 import { createPlatform } from '../platform/index.ts';
 import {
   adoptShellEnvironment,

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { allTokensStored, areTokensBeingRenewed } from '../core/storage/tokenRenewals.ts';
+import { allTokensStored, areTokensBeingRenewed } from '../core/storage/credentials/tokenRenewals.ts';
 import type { App, Dialogs, Platform } from '../platform/platform.ts';
 import type { Leaving } from './leaving.ts';
 import type { MainWindow } from './mainWindow.ts';

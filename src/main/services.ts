@@ -7,12 +7,12 @@ import { DesktopAuthManager } from '../core/accounts/desktopAuthManager.ts';
 import { DesktopCodexAccounts } from '../core/accounts/desktopCodexAccounts.ts';
 import { BROWSER_SERVER } from '../core/browser/browserDescriptors.ts';
 import { DesktopBrowserMcpManager } from '../core/browser/browserMcpManager.ts';
-import { ApprovalBroker } from '../core/chat/approvalBroker.ts';
-import { ChatEngine } from '../core/chat/chatEngine.ts';
+import { ApprovalBroker } from '../core/chat/runs/approvalBroker.ts';
+import { ChatEngine } from '../core/chat/runs/chatEngine.ts';
 import { ChatRunState, type ChatHost } from '../core/chat/chatHost.ts';
-import { createRemoteHost } from '../core/chat/remoteHost.ts';
+import { createRemoteHost } from '../core/chat/runs/remoteHost.ts';
 import { SideChats } from '../core/chat/sideChats/sideChats.ts';
-import { grantWhatIsAllowed } from '../core/chat/standingConsent.ts';
+import { grantWhatIsAllowed } from '../core/chat/runs/standingConsent.ts';
 import { BootstrapBuilder } from '../core/service/bootstrapBuilder.ts';
 import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
@@ -27,28 +27,28 @@ import {
 import { PluginAwareMcpManager } from '../core/plugins/servers/pluginAwareMcpManager.ts';
 import { ChatMcpManager } from '../core/plugins/servers/runMcpManager.ts';
 import { plugins } from '../core/plugins/plugins.ts';
-import { onDamagedSettings } from '../core/storage/damagedSettings.ts';
-import { DesktopSessionStore } from '../core/storage/desktopSessionStore.ts';
-import { KeptTexts } from '../core/storage/keptTexts.ts';
-import { DesktopRepositoryStore } from '../core/storage/repositories.ts';
-import { accountCredential, gatewayCredential } from '../core/storage/storedCredential.ts';
-import { getGlobalSettings } from '../core/storage/settingsFiles.ts';
-import { watchUserSettings } from '../core/storage/settingsWatch.ts';
-import { agentTools } from '../core/tools/agentTools.ts';
-import { onBackgroundShellTasksChanged } from '../core/tools/backgroundShellManager.ts';
-import { rememberDesktopDirty } from '../core/tools/dirtyPaths.ts';
-import { createIgnoreMatcher } from '../core/tools/ignore.ts';
-import { listDir } from '../core/tools/listDir.ts';
+import { onDamagedSettings } from '../core/storage/settings/damagedSettings.ts';
+import { DesktopSessionStore } from '../core/storage/conversations/desktopSessionStore.ts';
+import { KeptTexts } from '../core/storage/conversations/keptTexts.ts';
+import { DesktopRepositoryStore } from '../core/storage/conversations/repositories.ts';
+import { accountCredential, gatewayCredential } from '../core/storage/credentials/storedCredential.ts';
+import { getGlobalSettings } from '../core/storage/settings/settingsFiles.ts';
+import { watchUserSettings } from '../core/storage/settings/settingsWatch.ts';
+import { agentTools } from '../core/tools/calls/agentTools.ts';
+import { onBackgroundShellTasksChanged } from '../core/tools/shell/backgroundShellManager.ts';
+import { rememberDesktopDirty } from '../core/tools/search/dirtyPaths.ts';
+import { createIgnoreMatcher } from '../core/tools/search/ignore.ts';
+import { listDir } from '../core/tools/files/listDir.ts';
 import {
   createGeneratedGitWorktree,
   listGitWorktrees,
   removeUnusedManagedGitWorktree,
   restoreManagedGitWorktree,
-} from '../core/workspace/gitWorktrees.ts';
-import { TerminalManager } from '../core/workspace/terminalManager.ts';
-import { readFilePreview, resolveWorkspacePath } from '../core/workspace/workspaceFiles.ts';
-import { WorkspaceFileSearch } from '../core/workspace/workspaceFileSearch.ts';
-import { WorkspaceWatcher } from '../core/workspace/workspaceWatcher.ts';
+} from '../core/workspace/git/gitWorktrees.ts';
+import { TerminalManager } from '../core/workspace/terminals/terminalManager.ts';
+import { readFilePreview, resolveWorkspacePath } from '../core/workspace/files/workspaceFiles.ts';
+import { WorkspaceFileSearch } from '../core/workspace/search/workspaceFileSearch.ts';
+import { WorkspaceWatcher } from '../core/workspace/files/workspaceWatcher.ts';
 import { withTimeout } from '../core/withTimeout.ts';
 import type { ChatEvent } from '../protocol/chatEvent.ts';
 import { CompletedTurns } from '../protocol/completedTurns.ts';

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
-import type { GrepToolArgs } from '../core/tools/grepOutput.ts';
-import { isIgnoredFromAbove } from '../core/tools/gitRules.ts';
-import { buildRipgrepArgs } from '../core/tools/ripgrepSearch.ts';
+import type { GrepToolArgs } from '../core/tools/search/grepOutput.ts';
+import { isIgnoredFromAbove } from '../core/tools/search/gitRules.ts';
+import { buildRipgrepArgs } from '../core/tools/search/ripgrepSearch.ts';
 import { startRipgrep } from '../core/ripgrep.ts';
 
 export interface FileList {

@@ -1,6 +1,6 @@
 import { posix } from 'node:path';
-import { outputModeOf, buildRipgrepArgs, runRipgrep } from '../core/tools/ripgrepSearch.ts';
-import { GrepRows, type GrepToolArgs } from '../core/tools/grepOutput.ts';
+import { outputModeOf, buildRipgrepArgs, runRipgrep } from '../core/tools/search/ripgrepSearch.ts';
+import { GrepRows, type GrepToolArgs } from '../core/tools/search/grepOutput.ts';
 import { sortPaths } from '../core/tools/toolPaths.ts';
 import { leaveToRipgrep, notReady, type Answer } from './answer.ts';
 import type { FileIndex } from './fileIndex.ts';

@@ -2,7 +2,7 @@ import { rmSync, statSync, watch } from 'node:fs';
 import { createServer, type Server, type Socket } from 'node:net';
 import { setTimeout as delay } from 'node:timers/promises';
 import { isProcessAlive } from '../core/processTree.ts';
-import { createFolder } from '../core/storage/folders.ts';
+import { createFolder } from '../core/storage/files/folders.ts';
 import { hashText } from '../core/storage/identity.ts';
 import { notReady, type Answer, type Request } from './answer.ts';
 import { SOCKET } from './client.ts';

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs';
-import { contains } from '../core/storage/realPath.ts';
+import { contains } from '../core/storage/files/realPath.ts';
 import { DoubtError } from './doubtError.ts';
 import { statusOf } from './fileStatus.ts';
 

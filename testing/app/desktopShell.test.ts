@@ -1,7 +1,7 @@
 import { readdir, readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
-import { KeptTexts } from '../../src/core/storage/keptTexts.ts';
+import { KeptTexts } from '../../src/core/storage/conversations/keptTexts.ts';
 import type { OrvanteelDesktop, OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
 import { commitMessageKey } from '../../src/protocol/git.ts';
 import { appForTest, sharedApp } from '../appForTest.ts';

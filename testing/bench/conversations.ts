@@ -1,7 +1,7 @@
 import { mkdtemp, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { ProjectSessionFileStore } from '../../src/core/storage/projectSessionFileStore.ts';
+import { ProjectSessionFileStore } from '../../src/core/storage/conversations/projectSessionFileStore.ts';
 import type { CanonicalMessage } from '../../src/protocol/messages.ts';
 import { compare } from '../bench.ts';
 

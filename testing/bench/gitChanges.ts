@@ -2,7 +2,7 @@ import { execFile, execFileSync } from 'node:child_process';
 import { appendFile, mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { getGitChanges } from '../../src/core/workspace/gitChanges.ts';
+import { getGitChanges } from '../../src/core/workspace/git/gitChanges.ts';
 import { compare } from '../bench.ts';
 
 const FOLDER_COUNT = 1000;

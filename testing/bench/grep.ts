@@ -4,11 +4,11 @@ import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { inspectRipgrepBinary } from '../../src/core/ripgrep.ts';
-import { rememberDesktopDirty } from '../../src/core/tools/dirtyPaths.ts';
-import { grepHandler } from '../../src/core/tools/grepHandler.ts';
-import type { GrepToolArgs } from '../../src/core/tools/grepOutput.ts';
-import { tryDesktopOvsearchGrep } from '../../src/core/tools/ovsearchGrep.ts';
-import { buildRipgrepArgs } from '../../src/core/tools/ripgrepSearch.ts';
+import { rememberDesktopDirty } from '../../src/core/tools/search/dirtyPaths.ts';
+import { grepHandler } from '../../src/core/tools/search/grepHandler.ts';
+import type { GrepToolArgs } from '../../src/core/tools/search/grepOutput.ts';
+import { tryDesktopOvsearchGrep } from '../../src/core/tools/search/ovsearchGrep.ts';
+import { buildRipgrepArgs } from '../../src/core/tools/search/ripgrepSearch.ts';
 import { compare } from '../bench.ts';
 import { withSearchProgram } from '../searchProgram.ts';
 

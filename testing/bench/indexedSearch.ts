@@ -3,10 +3,10 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { inspectRipgrepBinary } from '../../src/core/ripgrep.ts';
-import { tryDesktopOvsearchGrep } from '../../src/core/tools/ovsearchGrep.ts';
-import { GrepRows } from '../../src/core/tools/grepOutput.ts';
-import { createIgnoreMatcher, ignoringFolders } from '../../src/core/tools/ignore.ts';
-import { buildRipgrepArgs, runRipgrep } from '../../src/core/tools/ripgrepSearch.ts';
+import { tryDesktopOvsearchGrep } from '../../src/core/tools/search/ovsearchGrep.ts';
+import { GrepRows } from '../../src/core/tools/search/grepOutput.ts';
+import { createIgnoreMatcher, ignoringFolders } from '../../src/core/tools/search/ignore.ts';
+import { buildRipgrepArgs, runRipgrep } from '../../src/core/tools/search/ripgrepSearch.ts';
 import { compare } from '../bench.ts';
 import { withSearchProgram } from '../searchProgram.ts';
 

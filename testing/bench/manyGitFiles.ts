@@ -3,8 +3,8 @@ import { appendFileSync } from 'node:fs';
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { discardGitChanges } from '../../src/core/workspace/discardGitChanges.ts';
-import { updateGitIndex } from '../../src/core/workspace/gitActions.ts';
+import { discardGitChanges } from '../../src/core/workspace/git/discardGitChanges.ts';
+import { updateGitIndex } from '../../src/core/workspace/git/gitActions.ts';
 import { compare } from '../bench.ts';
 
 const FILE_COUNT = 30_000;

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import { StdioClientTransport } from '@modelcontextprotocol/sdk/client/stdio.js';
 import { ChatMcpManager } from '../../src/core/plugins/servers/runMcpManager.ts';
-import { agentTools } from '../../src/core/tools/agentTools.ts';
+import { agentTools } from '../../src/core/tools/calls/agentTools.ts';
 import { compare, limit } from '../bench.ts';
 import { runMcpOptions } from '../runMcpOptions.ts';
 

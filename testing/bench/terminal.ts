@@ -1,4 +1,4 @@
-import { TerminalManager } from '../../src/core/workspace/terminalManager.ts';
+import { TerminalManager } from '../../src/core/workspace/terminals/terminalManager.ts';
 import { limit } from '../bench.ts';
 
 /** How long another request waits at most while a program prints this much, and a page takes it piece by piece. */

@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { WorkspaceFileSearch } from '../../src/core/workspace/workspaceFileSearch.ts';
+import { WorkspaceFileSearch } from '../../src/core/workspace/search/workspaceFileSearch.ts';
 import { limit } from '../bench.ts';
 
 const FILE_COUNT = 250_000;

@@ -1,5 +1,5 @@
 import { inspectRipgrepBinary, startRipgrep } from '../../src/core/ripgrep.ts';
-import { searchWorkspaceText, textSearchArgs } from '../../src/core/workspace/workspaceTextSearch.ts';
+import { searchWorkspaceText, textSearchArgs } from '../../src/core/workspace/search/workspaceTextSearch.ts';
 import { compare } from '../bench.ts';
 import { createdProject } from './grep.ts';
 

@@ -1,6 +1,6 @@
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
-import { readTextIfPresent } from '../../src/core/storage/readText.ts';
+import { readTextIfPresent } from '../../src/core/storage/files/readText.ts';
 import type { OrvanteelDesktop, OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
 import type { DriverSession } from './appProcess.ts';
 import { deleteFolder } from './scratchHome.ts';

@@ -1,12 +1,12 @@
 // The file requests of folders that exist, answered by the application's own code.
 import { join } from 'node:path';
-import { searchWorkspaceText } from '../../src/core/workspace/workspaceTextSearch.ts';
-import { WorkspaceFileSearch } from '../../src/core/workspace/workspaceFileSearch.ts';
+import { searchWorkspaceText } from '../../src/core/workspace/search/workspaceTextSearch.ts';
+import { WorkspaceFileSearch } from '../../src/core/workspace/search/workspaceFileSearch.ts';
 import {
   listWorkspaceEntries,
   readWorkspaceFile,
   writeWorkspaceFile,
-} from '../../src/core/workspace/workspaceFiles.ts';
+} from '../../src/core/workspace/files/workspaceFiles.ts';
 import { FileOperations } from '../../src/main/fileOperations.ts';
 import type { Platform } from '../../src/platform/platform.ts';
 

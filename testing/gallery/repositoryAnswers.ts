@@ -4,9 +4,9 @@ import {
   initializeGitRepository,
   syncGitBranch,
   updateGitIndex,
-} from '../../src/core/workspace/gitActions.ts';
-import { discardGitChanges } from '../../src/core/workspace/discardGitChanges.ts';
-import { getGitFileDiff } from '../../src/core/workspace/gitFileDiff.ts';
+} from '../../src/core/workspace/git/gitActions.ts';
+import { discardGitChanges } from '../../src/core/workspace/git/discardGitChanges.ts';
+import { getGitFileDiff } from '../../src/core/workspace/git/gitFileDiff.ts';
 import type { Platform } from '../../src/platform/platform.ts';
 
 export function answerForRepositories(channels: Platform['channels']) {

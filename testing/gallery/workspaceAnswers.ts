@@ -2,8 +2,8 @@
 import type { BackgroundTaskSummary } from '../../src/protocol/backgroundTasks.ts';
 import type { GitChangeEntry, GitChangesSnapshot, GitWorktree } from '../../src/protocol/git.ts';
 import type { RemoteState } from '../../src/protocol/remote.ts';
-import { switchGitBranch } from '../../src/core/workspace/gitActions.ts';
-import { getGitChanges } from '../../src/core/workspace/gitChanges.ts';
+import { switchGitBranch } from '../../src/core/workspace/git/gitActions.ts';
+import { getGitChanges } from '../../src/core/workspace/git/gitChanges.ts';
 import type { Platform } from '../../src/platform/platform.ts';
 
 const FULL = '/home/me/harbour';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
+import { DesktopSessionStore } from '../storage/conversations/desktopSessionStore.ts';
 import { CodexRequests } from './codexRequests.ts';
 
 const ada = { id: 'a', label: 'ada@example.com • Plus', primary: true };

@@ -2,10 +2,10 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
-import { queuedCredential } from '../storage/credentialQueue.ts';
-import { CredentialStore } from '../storage/credentials.ts';
-import { accountCredential } from '../storage/storedCredential.ts';
-import { allTokensStored, areTokensBeingRenewed } from '../storage/tokenRenewals.ts';
+import { queuedCredential } from '../storage/credentials/credentialQueue.ts';
+import { CredentialStore } from '../storage/credentials/credentials.ts';
+import { accountCredential } from '../storage/credentials/storedCredential.ts';
+import { allTokensStored, areTokensBeingRenewed } from '../storage/credentials/tokenRenewals.ts';
 import { DesktopAuthManager, type StoredSession } from './desktopAuthManager.ts';
 
 const tokenPath = '/api/v1/auth/ide/token';

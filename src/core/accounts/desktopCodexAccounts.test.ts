@@ -4,8 +4,8 @@ import { codexPortForTest } from '../../../testing/codexPort.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
-import { CredentialStore } from '../storage/credentials.ts';
-import { gatewayCredential } from '../storage/storedCredential.ts';
+import { CredentialStore } from '../storage/credentials/credentials.ts';
+import { gatewayCredential } from '../storage/credentials/storedCredential.ts';
 import { CodexSignInCancelledError } from './codexSignIn.ts';
 import { DesktopCodexAccounts, type GatewaySessions } from './desktopCodexAccounts.ts';
 

@@ -1,8 +1,8 @@
 import type { CodexAccountEntry } from '../../protocol/codexAccounts.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
 import { hashText } from '../storage/identity.ts';
-import type { StoredCredential } from '../storage/storedCredential.ts';
-import { holdsQuitting } from '../storage/tokenRenewals.ts';
+import type { StoredCredential } from '../storage/credentials/storedCredential.ts';
+import { holdsQuitting } from '../storage/credentials/tokenRenewals.ts';
 import { refreshCodexSession, runCodexBrowserLogin, type CodexSignInOptions } from './codexSignIn.ts';
 import { readTokenClaims, type StoredGatewaySession } from './codexTokens.ts';
 import { openAiSettings } from './openAiSettings.ts';

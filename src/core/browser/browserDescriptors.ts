@@ -2,7 +2,7 @@ import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
 import { getDescriptorRoot, writeChanged } from '../mcp/descriptorFiles.ts';
-import { readTextIfPresent } from '../storage/readText.ts';
+import { readTextIfPresent } from '../storage/files/readText.ts';
 import { instructions } from './browserInstructions.ts';
 import { browserTools } from './browserTools.ts';
 

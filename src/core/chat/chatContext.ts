@@ -6,7 +6,7 @@ import { READ_IMAGE_TYPES, type CanonicalMessage, type InlineImage } from '../..
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
 import { parseJsonObject, textOf } from '../../protocol/values.ts';
 import { runGit } from '../workspace/runGit.ts';
-import { repositoryId, threadId } from '../storage/repositories.ts';
+import { repositoryId, threadId } from '../storage/conversations/repositories.ts';
 
 const BACKEND_FIELDS = new Set([
   'role',

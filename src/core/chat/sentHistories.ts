@@ -1,7 +1,7 @@
 import { beginsTurn, type CanonicalMessage } from '../../protocol/messages.ts';
 import type { EncodedJson } from '../service/backendClient.ts';
 import type { ChatRequest } from '../service/chatRequest.ts';
-import { RecentlyUsed } from '../storage/recentlyUsed.ts';
+import { RecentlyUsed } from '../storage/files/recentlyUsed.ts';
 import { sanitizeMessagesForBackend } from './chatContext.ts';
 
 const KEPT_BYTES = 16 * 1024 * 1024;

@@ -1,7 +1,7 @@
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
 import type { DesktopSession } from '../../protocol/conversation.ts';
-import type { RunWriteOptions } from '../storage/desktopSessionStore.ts';
-import type { HistoryReplaceReason } from '../storage/historyLog.ts';
+import type { RunWriteOptions } from '../storage/conversations/desktopSessionStore.ts';
+import type { HistoryReplaceReason } from '../storage/conversations/historyLog.ts';
 import type { ChatHost } from './chatHost.ts';
 
 interface PersistOptions extends RunWriteOptions {

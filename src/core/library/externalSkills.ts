@@ -3,13 +3,13 @@ import { join, parse } from 'node:path';
 import { compareNames } from '../../protocol/nameOrder.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import type { ExternalSkill, LibraryScope } from '../../protocol/settingsRequests.ts';
-import { contains, findRealPath } from '../storage/realPath.ts';
+import { contains, findRealPath } from '../storage/files/realPath.ts';
 import { expandHome } from '../storage/identity.ts';
-import { ReadingRoom } from '../storage/readingRoom.ts';
+import { ReadingRoom } from '../storage/files/readingRoom.ts';
 import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
-import { someAtOnce } from '../storage/someAtOnce.ts';
+import { someAtOnce } from '../storage/files/someAtOnce.ts';
 import { readWholeValue, splitFrontMatter } from '../../protocol/frontMatter.ts';
-import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
+import { refuseUnlessUtf8 } from '../workspace/files/workspaceFiles.ts';
 import { createScopedItem, decode, isMarkdownFile } from './scopedItems.ts';
 
 /** In each source's folder; what lies behind that many is not looked for. */

@@ -4,7 +4,11 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
-import { getEffectiveSettings, saveGlobalSettings, saveProjectSettings } from '../storage/settingsFiles.ts';
+import {
+  getEffectiveSettings,
+  saveGlobalSettings,
+  saveProjectSettings,
+} from '../storage/settings/settingsFiles.ts';
 import { discoverExternalSkills, importExternalSkill } from './externalSkills.ts';
 import { loadPromptLibraries } from './promptLibraries.ts';
 import { listScopedItems } from './scopedItems.ts';

@@ -1,4 +1,4 @@
-import { getEffectiveSettings } from '../storage/settingsFiles.ts';
+import { getEffectiveSettings } from '../storage/settings/settingsFiles.ts';
 import { discoverExternalSkills } from './externalSkills.ts';
 import { listScopedItems } from './scopedItems.ts';
 

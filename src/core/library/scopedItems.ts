@@ -5,24 +5,24 @@ import { promisify } from 'node:util';
 import { compareNames } from '../../protocol/nameOrder.ts';
 import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
-import { isMissingFileError } from '../storage/fileErrors.ts';
+import { isMissingFileError } from '../storage/files/fileErrors.ts';
 import {
   createFolder,
   createFolderInProject,
   removeDirectoryIfEmpty,
   syncFolder,
-} from '../storage/folders.ts';
-import { createFile } from '../storage/createFile.ts';
-import { identityOf, isSameFile, type FileIdentity } from '../storage/fileIdentity.ts';
-import { inFileOrder } from '../storage/fileOrder.ts';
-import { contains, findRealPath } from '../storage/realPath.ts';
+} from '../storage/files/folders.ts';
+import { createFile } from '../storage/files/createFile.ts';
+import { identityOf, isSameFile, type FileIdentity } from '../storage/files/fileIdentity.ts';
+import { inFileOrder } from '../storage/files/fileOrder.ts';
+import { contains, findRealPath } from '../storage/files/realPath.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../storage/identity.ts';
-import { overwriteFile } from '../storage/overwriteFile.ts';
-import { ReadingRoom } from '../storage/readingRoom.ts';
-import { RecentlyUsed } from '../storage/recentlyUsed.ts';
-import { someAtOnce } from '../storage/someAtOnce.ts';
+import { overwriteFile } from '../storage/files/overwriteFile.ts';
+import { ReadingRoom } from '../storage/files/readingRoom.ts';
+import { RecentlyUsed } from '../storage/files/recentlyUsed.ts';
+import { someAtOnce } from '../storage/files/someAtOnce.ts';
 import { leadsToSystemFile } from '../tools/consent/systemFiles.ts';
-import { refuseUnlessUtf8 } from '../workspace/workspaceFiles.ts';
+import { refuseUnlessUtf8 } from '../workspace/files/workspaceFiles.ts';
 import { buildItemMarkdown, parseItem, switchItemText, type ItemText } from './itemText.ts';
 
 const KINDS: readonly LibraryKind[] = ['rules', 'skills', 'commands'];

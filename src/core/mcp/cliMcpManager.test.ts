@@ -13,7 +13,7 @@ import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
 import { isProcessAlive } from '../processTree.ts';
-import { thisMachine } from '../storage/thisMachine.ts';
+import { thisMachine } from '../storage/files/thisMachine.ts';
 import { CliMcpManager, type McpManagerOptions, type McpServerEntry } from './cliMcpManager.ts';
 import { getDescriptorRoot, isDescriptorRoot } from './descriptorFiles.ts';
 import type { ApprovalForm } from './mcpManager.ts';

@@ -12,7 +12,7 @@ import { usersEnvironment } from '../environment.ts';
 import { fetchDirectly } from '../service/fetchDirectly.ts';
 import { patiently } from '../service/patientAgent.ts';
 import { discardBody } from '../service/requests.ts';
-import { CLI_VERSION } from '../storage/config.ts';
+import { CLI_VERSION } from '../storage/settings/config.ts';
 import { LEFT_DESTINATION } from './signIn/grantFetch.ts';
 import { ScopeRefused } from './signIn/grantRenewal.ts';
 import { noteChallenge } from './signIn/signInChallenge.ts';

@@ -2,10 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { isFilledText } from '../../protocol/values.ts';
-import { renameOver } from '../storage/atomicWrites.ts';
-import { readTextIfPresent } from '../storage/readText.ts';
+import { renameOver } from '../storage/files/atomicWrites.ts';
+import { readTextIfPresent } from '../storage/files/readText.ts';
 import { hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
-import { someAtOnce } from '../storage/someAtOnce.ts';
+import { someAtOnce } from '../storage/files/someAtOnce.ts';
 
 /** File names have room for 255 bytes, and the temporary ones are longer. */
 const MAX_NAME_LENGTH = 180;

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { open, realpath } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { contains } from '../storage/realPath.ts';
+import { contains } from '../storage/files/realPath.ts';
 
 const LARGEST_FILE = 10 * 1024 * 1024;
 const LONGEST_SIDE = 640;

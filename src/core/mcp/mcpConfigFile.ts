@@ -2,14 +2,14 @@ import { access, mkdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
 import type { McpServerConfig } from '../../protocol/settingsRequests.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
-import { isMissingFileError } from '../storage/fileErrors.ts';
-import { isFolder } from '../storage/folders.ts';
+import { isMissingFileError } from '../storage/files/fileErrors.ts';
+import { isFolder } from '../storage/files/folders.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
-import { inFileOrder } from '../storage/fileOrder.ts';
-import { readJson } from '../storage/jsonFile.ts';
-import { changeInOrder } from '../storage/processOrder.ts';
-import { replaceFile } from '../storage/replaceFile.ts';
-import type { CliConfig } from '../storage/config.ts';
+import { inFileOrder } from '../storage/files/fileOrder.ts';
+import { readJson } from '../storage/files/jsonFile.ts';
+import { changeInOrder } from '../storage/files/processOrder.ts';
+import { replaceFile } from '../storage/files/replaceFile.ts';
+import type { CliConfig } from '../storage/settings/config.ts';
 import { normalizeServerConfig, userMcpFile } from './serverConfig.ts';
 
 /** The user's MCP servers. Other programs write it too, so keys that we don't know are kept. */

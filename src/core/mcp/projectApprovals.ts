@@ -1,11 +1,11 @@
 import { basename, join } from 'node:path';
 import type { Off } from '../../protocol/off.ts';
 import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
-import { writeRenewableJson } from '../storage/atomicWrites.ts';
-import { createFolder } from '../storage/folders.ts';
+import { writeRenewableJson } from '../storage/files/atomicWrites.ts';
+import { createFolder } from '../storage/files/folders.ts';
 import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';
-import { readJsonFile } from '../storage/jsonFile.ts';
-import { changeInOrder } from '../storage/processOrder.ts';
+import { readJsonFile } from '../storage/files/jsonFile.ts';
+import { changeInOrder } from '../storage/files/processOrder.ts';
 import { isSecretName } from './hiddenSecrets.ts';
 import type { ApprovalForm } from './mcpManager.ts';
 import {

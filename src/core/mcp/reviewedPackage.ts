@@ -2,8 +2,8 @@ import { createHash } from 'node:crypto';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, sep } from 'node:path';
 import { isObject } from '../../protocol/values.ts';
-import { createFolder } from '../storage/folders.ts';
-import { contains, findRealPath } from '../storage/realPath.ts';
+import { createFolder } from '../storage/files/folders.ts';
+import { contains, findRealPath } from '../storage/files/realPath.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { validChildEnvPolicy } from './childEnvPolicy.ts';
 

@@ -2,7 +2,7 @@ import { join, resolve } from 'node:path';
 import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir, hashText } from '../storage/identity.ts';
-import { findRealPath } from '../storage/realPath.ts';
+import { findRealPath } from '../storage/files/realPath.ts';
 
 /** A server as its file describes it, with only what is used. */
 export type ServerConfig = UrlServerConfig | CommandServerConfig;

@@ -5,7 +5,7 @@ import { basename, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { killProcessTree, readLinuxStart } from '../processTree.ts';
-import { thisMachine } from '../storage/thisMachine.ts';
+import { thisMachine } from '../storage/files/thisMachine.ts';
 
 test('the servers of an application that was killed are ended by the next start, and nothing else is', async () => {
   const home = await scratchHome();

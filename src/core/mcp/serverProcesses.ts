@@ -4,12 +4,12 @@ import { readdir, rm } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import { objectsIn } from '../../protocol/values.ts';
 import { isProcessAlive, isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
-import { writeRenewableJson } from '../storage/atomicWrites.ts';
-import { isMissingFileError } from '../storage/fileErrors.ts';
-import { createFolder } from '../storage/folders.ts';
+import { writeRenewableJson } from '../storage/files/atomicWrites.ts';
+import { isMissingFileError } from '../storage/files/fileErrors.ts';
+import { createFolder } from '../storage/files/folders.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
-import { readJsonFile } from '../storage/jsonFile.ts';
-import { thisMachine } from '../storage/thisMachine.ts';
+import { readJsonFile } from '../storage/files/jsonFile.ts';
+import { thisMachine } from '../storage/files/thisMachine.ts';
 
 interface NotedProcess {
   pid: number;

@@ -4,8 +4,8 @@ import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
 import { shortened } from '../../protocol/values.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { AgentSkill } from '../library/promptLibraries.ts';
-import { isMissingFileError } from '../storage/fileErrors.ts';
-import { readTextIfPresent } from '../storage/readText.ts';
+import { isMissingFileError } from '../storage/files/fileErrors.ts';
+import { readTextIfPresent } from '../storage/files/readText.ts';
 import {
   installedPlugins,
   installFolder,

@@ -1,5 +1,5 @@
 import type { BackendBootstrap, BackendState, BackendUser } from '../../protocol/backend.ts';
-import { missingServiceNotice } from '../storage/config.ts';
+import { missingServiceNotice } from '../storage/settings/config.ts';
 import { getAuthProfileWithCache, getBootstrapWithCache } from './backendCache.ts';
 import { BackendClient } from './backendClient.ts';
 import { untilAborted } from './requests.ts';

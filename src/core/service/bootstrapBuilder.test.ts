@@ -5,9 +5,9 @@ import { scratchHome } from '../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
 import type { ModelDescriptor } from '../../protocol/backend.ts';
-import { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
+import { DesktopSessionStore } from '../storage/conversations/desktopSessionStore.ts';
 import { resolveWorkspaceIdentity } from '../storage/identity.ts';
-import { DesktopRepositoryStore, repositoryId } from '../storage/repositories.ts';
+import { DesktopRepositoryStore, repositoryId } from '../storage/conversations/repositories.ts';
 import type { BootstrapBuilder } from './bootstrapBuilder.ts';
 
 let home: string;

@@ -6,9 +6,9 @@ import type {
 } from '../../protocol/backend.ts';
 import { normalizeMode } from '../../protocol/conversation.ts';
 import type { PushTarget } from '../pushTarget.ts';
-import { loadConfig } from '../storage/config.ts';
-import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
-import type { DesktopRepositoryStore } from '../storage/repositories.ts';
+import { loadConfig } from '../storage/settings/config.ts';
+import type { DesktopSessionStore } from '../storage/conversations/desktopSessionStore.ts';
+import type { DesktopRepositoryStore } from '../storage/conversations/repositories.ts';
 import { getBackendState, getKnownBackendState } from './backendState.ts';
 
 interface BootstrapSources {

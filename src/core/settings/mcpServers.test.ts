@@ -4,7 +4,7 @@ import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { sanitizeMcpServerConfig } from '../mcp/mcpConfigFile.ts';
 import { plugins } from '../plugins/plugins.ts';
-import { loadConfig } from '../storage/config.ts';
+import { loadConfig } from '../storage/settings/config.ts';
 import { getMcpStatusAndServers, handleMcpSave } from './mcpServers.ts';
 import { ProjectManagers } from './projectManagers.ts';
 import { noMcp } from '../../../testing/chatNeighbours.ts';

@@ -4,8 +4,8 @@ import { isObject, trimmedText } from '../../protocol/values.ts';
 import { desktopCredentials } from '../mcp/signIn/desktopCredentials.ts';
 import { savedCredentialName } from '../mcp/signIn/savedCredentialName.ts';
 import { untilAborted } from '../service/requests.ts';
-import { loadConfig, type CliConfig } from '../storage/config.ts';
-import { getEffectiveSettings } from '../storage/settingsFiles.ts';
+import { loadConfig, type CliConfig } from '../storage/settings/config.ts';
+import { getEffectiveSettings } from '../storage/settings/settingsFiles.ts';
 import {
   getMcpConfigPath,
   readMcpServerConfigs,

@@ -8,7 +8,7 @@ import { NEEDS_TOKEN } from '../mcp/reviewedChildren.ts';
 import { pluginServerName } from '../plugins/installedPlugins.ts';
 import type { PluginConnector, PluginServices } from '../plugins/pluginServices.ts';
 import { untilAborted } from '../service/requests.ts';
-import { getEffectiveSettings } from '../storage/settingsFiles.ts';
+import { getEffectiveSettings } from '../storage/settings/settingsFiles.ts';
 import { pluginConnectionFailure } from './pluginConnectionFailure.ts';
 
 const ACTIONS: readonly PluginConnectionAction[] = ['check', 'signIn', 'signOut', 'cancel', 'connect'];

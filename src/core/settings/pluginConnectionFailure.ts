@@ -1,5 +1,5 @@
 import { isObject } from '../../protocol/values.ts';
-import { CredentialStoreError } from '../storage/credentials.ts';
+import { CredentialStoreError } from '../storage/credentials/credentials.ts';
 
 /** Sentences of our own begin like this; they are fit for the user as they are. */
 const OWN_SENTENCE = new RegExp(

@@ -9,7 +9,7 @@ import { runMcpOptions } from '../../../testing/runMcpOptions.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import type { PluginConnectionAction } from '../../protocol/plugins.ts';
 import type { CatalogEntry } from '../plugins/catalog/catalogEntry.ts';
-import type * as Credentials from '../storage/credentials.ts';
+import type * as Credentials from '../storage/credentials/credentials.ts';
 
 // The addresses of Google are settings of the build, read when it starts.
 const gmail = await OAuthProvider.start();
@@ -29,11 +29,11 @@ Object.assign(process.env, {
 });
 
 const stored = vi.hoisted(() => ({ current: undefined as unknown as Credentials.CredentialStore }));
-vi.mock('../storage/credentials.ts', async importOriginal => ({
+vi.mock('../storage/credentials/credentials.ts', async importOriginal => ({
   ...(await importOriginal<typeof Credentials>()),
   getCredentialStore: () => stored.current,
 }));
-const { CredentialStore } = await import('../storage/credentials.ts');
+const { CredentialStore } = await import('../storage/credentials/credentials.ts');
 const { dcrGrantPrefix, latestGrants } = await import('../mcp/signIn/grants.ts');
 const { RENEWAL_NOT_SAVED } = await import('../mcp/signIn/grantRenewal.ts');
 const { publishGrant } = await import('../mcp/signIn/renewedGrants.ts');

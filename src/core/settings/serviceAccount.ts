@@ -9,7 +9,7 @@ import {
 } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { dashboardUrlOf } from '../service/baseUrl.ts';
-import { loadConfig } from '../storage/config.ts';
+import { loadConfig } from '../storage/settings/config.ts';
 
 const DASHBOARD_PATIENCE_MS = 2000;
 

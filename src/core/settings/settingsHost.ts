@@ -23,7 +23,7 @@ import type { BackendClient } from '../service/backendClient.ts';
 import { getLoginBootstrap } from '../service/backendState.ts';
 import { filterModelsBySettings, resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
 import { CodexSignIns } from './codexSignIns.ts';
-import { loadConfig } from '../storage/config.ts';
+import { loadConfig } from '../storage/settings/config.ts';
 import { LibraryRequests } from './libraryRequests.ts';
 import { ensureMcpConfigFile, getMcpConfigPath } from '../mcp/mcpConfigFile.ts';
 import {
@@ -54,7 +54,7 @@ import {
   readProjectSettings,
   saveGlobalSettings,
   saveProjectSettings,
-} from '../storage/settingsFiles.ts';
+} from '../storage/settings/settingsFiles.ts';
 import { withTimeout } from '../withTimeout.ts';
 import { ProjectManagers } from './projectManagers.ts';
 import { buildSettingsPayload, type PayloadOptions } from './settingsPayload.ts';

@@ -3,12 +3,16 @@ import { filterModelsBySettings } from '../../protocol/modelValues.ts';
 import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';
-import { loadConfig } from '../storage/config.ts';
+import { loadConfig } from '../storage/settings/config.ts';
 import { getMcpStatusAndServers } from './mcpServers.ts';
 import { normalizeGatewayDescriptors, normalizeModelOptions } from './modelOptions.ts';
 import type { ProjectManagers } from './projectManagers.ts';
 import { openServiceClient, readAuthProfile, readPlans, type SignIn } from './serviceAccount.ts';
-import { applyProjectSettings, getGlobalSettings, readProjectSettings } from '../storage/settingsFiles.ts';
+import {
+  applyProjectSettings,
+  getGlobalSettings,
+  readProjectSettings,
+} from '../storage/settings/settingsFiles.ts';
 
 export interface PayloadSources {
   authManager: SignIn;

@@ -1,9 +1,9 @@
 import { resolve } from 'node:path';
 import { pathOf } from '../../protocol/values.ts';
-import type { DesktopSessionStore } from '../storage/desktopSessionStore.ts';
-import { findRealPath } from '../storage/realPath.ts';
+import type { DesktopSessionStore } from '../storage/conversations/desktopSessionStore.ts';
+import { findRealPath } from '../storage/files/realPath.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';
-import type { DesktopRepositoryStore } from '../storage/repositories.ts';
+import type { DesktopRepositoryStore } from '../storage/conversations/repositories.ts';
 
 export interface WorkspaceSources {
   sessionStore: Pick<DesktopSessionStore, 'storeForSession' | 'listSessionSummaries'>;

@@ -1,7 +1,7 @@
 import { lstat, readdir } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, relative, sep } from 'node:path';
 import { expandHome } from '../storage/identity.ts';
-import { resolvePath } from '../storage/realPath.ts';
+import { resolvePath } from '../storage/files/realPath.ts';
 
 /**
  * Where a path named by the model lies, without any "..". Where the system refuses to go, as through a missing folder, it

@@ -2,7 +2,7 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { getLoginBootstrap } from '../../core/service/backendState.ts';
 import { handleRemoteControl } from '../../core/service/remote/remoteRequests.ts';
-import { loadConfig, updateConfig } from '../../core/storage/config.ts';
+import { loadConfig, updateConfig } from '../../core/storage/settings/config.ts';
 import { withTimeout } from '../../core/withTimeout.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { MainWindow } from '../mainWindow.ts';

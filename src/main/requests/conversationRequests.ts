@@ -1,10 +1,14 @@
 import { resolve } from 'node:path';
 import type { LoadedSession, SessionLoadPurpose } from '../../protocol/desktopApi.ts';
 import { trimmedText } from '../../protocol/values.ts';
-import { createSession, createWorktreeSession, forkSession } from '../../core/chat/newSessions.ts';
-import { deleteSession } from '../../core/chat/sessionDeletion.ts';
-import { summarizeSession } from '../../core/chat/summarizeSession.ts';
-import { letRest, saveSessionUiState } from '../../core/chat/sessionUiState.ts';
+import {
+  createSession,
+  createWorktreeSession,
+  forkSession,
+} from '../../core/chat/conversations/newSessions.ts';
+import { deleteSession } from '../../core/chat/conversations/sessionDeletion.ts';
+import { summarizeSession } from '../../core/chat/conversations/summarizeSession.ts';
+import { letRest, saveSessionUiState } from '../../core/chat/conversations/sessionUiState.ts';
 import { requireSession } from '../../core/chat/sessionWrites.ts';
 import type { Dialogs } from '../../platform/platform.ts';
 import type { MainWindow } from '../mainWindow.ts';

@@ -1,6 +1,6 @@
-import { readReferenceFile, writeReferenceFile } from '../../core/chat/referenceFiles.ts';
+import { readReferenceFile, writeReferenceFile } from '../../core/chat/conversations/referenceFiles.ts';
 import { requireSession } from '../../core/chat/sessionWrites.ts';
-import { rebindSkillReferences } from '../../core/chat/skillRebinding.ts';
+import { rebindSkillReferences } from '../../core/chat/conversations/skillRebinding.ts';
 import { readMcpImagePreview } from '../../core/mcp/imagePreview.ts';
 import { toWorkspaceRelativePath } from '../../core/tools/toolPaths.ts';
 import type { Platform } from '../../platform/platform.ts';

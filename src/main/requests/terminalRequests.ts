@@ -6,7 +6,7 @@ import {
   listSessionBackgroundTasks,
   readBackgroundTaskOutput,
   stopSessionBackgroundTask,
-} from '../../core/tools/backgroundTasks.ts';
+} from '../../core/tools/shell/backgroundTasks.ts';
 import type { Services } from '../services.ts';
 import type { Requests } from './requests.ts';
 

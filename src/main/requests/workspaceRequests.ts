@@ -1,25 +1,25 @@
 import { commitMessageKey } from '../../protocol/git.ts';
 import { pathOf, trimmedText } from '../../protocol/values.ts';
-import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/dirtyPaths.ts';
-import { reporter, whileNoRunIsActive } from '../../core/chat/managedWorktrees.ts';
-import { discardGitChanges } from '../../core/workspace/discardGitChanges.ts';
+import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/search/dirtyPaths.ts';
+import { reporter, whileNoRunIsActive } from '../../core/chat/conversations/managedWorktrees.ts';
+import { discardGitChanges } from '../../core/workspace/git/discardGitChanges.ts';
 import {
   commitGitChanges,
   initializeGitRepository,
   switchGitBranch,
   syncGitBranch,
   updateGitIndex,
-} from '../../core/workspace/gitActions.ts';
-import { getGitChanges } from '../../core/workspace/gitChanges.ts';
-import { getGitFileDiff } from '../../core/workspace/gitFileDiff.ts';
-import { listGitWorktrees } from '../../core/workspace/gitWorktrees.ts';
+} from '../../core/workspace/git/gitActions.ts';
+import { getGitChanges } from '../../core/workspace/git/gitChanges.ts';
+import { getGitFileDiff } from '../../core/workspace/git/gitFileDiff.ts';
+import { listGitWorktrees } from '../../core/workspace/git/gitWorktrees.ts';
 import {
   listWorkspaceEntries,
   readWorkspaceFile,
   resolveWorkspacePath,
   writeWorkspaceFile,
-} from '../../core/workspace/workspaceFiles.ts';
-import { searchWorkspaceText } from '../../core/workspace/workspaceTextSearch.ts';
+} from '../../core/workspace/files/workspaceFiles.ts';
+import { searchWorkspaceText } from '../../core/workspace/search/workspaceTextSearch.ts';
 import type { SystemShell } from '../../platform/platform.ts';
 import type { Services } from '../services.ts';
 import { FileOperations } from '../fileOperations.ts';

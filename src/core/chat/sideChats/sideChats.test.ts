@@ -8,19 +8,19 @@ import { playTurn } from '../../../../testing/service/toldReply.ts';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../../protocol/toolCalls.ts';
-import { buildTerminalToolResult } from '../../storage/toolOutputs.ts';
-import { executeToolRequest } from '../../tools/toolExecutor.ts';
-import { ApprovalBroker } from '../approvalBroker.ts';
-import { ChatEngine } from '../chatEngine.ts';
+import { buildTerminalToolResult } from '../../storage/conversations/toolOutputs.ts';
+import { executeToolRequest } from '../../tools/calls/toolExecutor.ts';
+import { ApprovalBroker } from '../runs/approvalBroker.ts';
+import { ChatEngine } from '../runs/chatEngine.ts';
 import type { ChatHost } from '../chatHost.ts';
-import { whileNoRunIsActive } from '../managedWorktrees.ts';
+import { whileNoRunIsActive } from '../conversations/managedWorktrees.ts';
 import { SideChats } from './sideChats.ts';
 import { saveSideHistory } from './sideHistory.ts';
 
 vi.mock('./sideHistory.ts', { spy: true });
 
 // The real one settles the address of the service when it is loaded, before a test has a service.
-vi.mock(import('../../storage/config.ts'), async importOriginal => {
+vi.mock(import('../../storage/settings/config.ts'), async importOriginal => {
   const config = await importOriginal();
   const loadConfig = async () => ({
     ...(await config.loadConfig()),

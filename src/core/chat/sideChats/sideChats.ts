@@ -15,13 +15,13 @@ import { isSideChatId } from '../../../protocol/workbench.ts';
 import { openSignedInClient } from '../signedInClient.ts';
 import type { BackendClient } from '../../service/backendClient.ts';
 import { untilAborted } from '../../service/requests.ts';
-import { loadConfig } from '../../storage/config.ts';
-import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
-import { deleteRunFolders } from '../../storage/runFolders.ts';
-import type { ChatEngine } from '../chatEngine.ts';
+import { loadConfig } from '../../storage/settings/config.ts';
+import type { SideChatFile } from '../../storage/conversations/projectSessionFileStore.ts';
+import { deleteRunFolders } from '../../storage/conversations/runFolders.ts';
+import type { ChatEngine } from '../runs/chatEngine.ts';
 import type { ChatHost, SideChatsOwner } from '../chatHost.ts';
 import { requireSession } from '../sessionWrites.ts';
-import { generateTitle, truncateTitle } from '../titles.ts';
+import { generateTitle, truncateTitle } from '../conversations/titles.ts';
 import {
   deleteSideHistory,
   listSavedSideChats,

@@ -4,11 +4,11 @@ import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatListEntry, SideMessage, SideMeter } from '../../../protocol/sideChats.ts';
 import { cutText, isObject, onOneLine } from '../../../protocol/values.ts';
 import { isSideChatId } from '../../../protocol/workbench.ts';
-import { afterInterruption } from '../../storage/historyLog.ts';
-import { writeFileAtomically } from '../../storage/atomicWrites.ts';
-import { isMissingFileError } from '../../storage/fileErrors.ts';
-import { readTextIfPresent } from '../../storage/readText.ts';
-import type { SideChatFile } from '../../storage/projectSessionFileStore.ts';
+import { afterInterruption } from '../../storage/conversations/historyLog.ts';
+import { writeFileAtomically } from '../../storage/files/atomicWrites.ts';
+import { isMissingFileError } from '../../storage/files/fileErrors.ts';
+import { readTextIfPresent } from '../../storage/files/readText.ts';
+import type { SideChatFile } from '../../storage/conversations/projectSessionFileStore.ts';
 
 const MAX_TITLE_LENGTH = 60;
 const COMMA = Buffer.from(',');

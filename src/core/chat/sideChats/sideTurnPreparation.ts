@@ -1,7 +1,7 @@
 import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
 import { isShellNotificationRecord } from '../../../protocol/shellNotifications.ts';
 import type { SideChatEdit } from '../../../protocol/sideChats.ts';
-import { sanitizeProtocolHistory } from '../../storage/historyLog.ts';
+import { sanitizeProtocolHistory } from '../../storage/conversations/historyLog.ts';
 import { sanitizeMessagesForBackend } from '../chatContext.ts';
 import type { SideHistory } from './sideHistory.ts';
 

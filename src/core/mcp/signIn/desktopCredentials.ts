@@ -1,5 +1,5 @@
-import { queuedCredential } from '../../storage/credentialQueue.ts';
-import { getCredentialStore, type CredentialStore } from '../../storage/credentials.ts';
+import { queuedCredential } from '../../storage/credentials/credentialQueue.ts';
+import { getCredentialStore, type CredentialStore } from '../../storage/credentials/credentials.ts';
 
 export type SavedSignIns = Pick<CredentialStore, 'has' | 'read' | 'write' | 'delete' | 'askAgain'>;
 

@@ -1,4 +1,4 @@
-import { holdsQuitting } from '../../storage/tokenRenewals.ts';
+import { holdsQuitting } from '../../storage/credentials/tokenRenewals.ts';
 
 const RENEWAL_WINDOW_MS = 60_000;
 

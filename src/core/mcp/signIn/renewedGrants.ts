@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
-import { getCredentialStore } from '../../storage/credentials.ts';
-import { queuedCredential } from '../../storage/credentialQueue.ts';
+import { getCredentialStore } from '../../storage/credentials/credentials.ts';
+import { queuedCredential } from '../../storage/credentials/credentialQueue.ts';
 import { desktopCredentials, keepStored, writeInTurn } from './desktopCredentials.ts';
 import { RENEWAL_NOT_SAVED } from './grantRenewal.ts';
 import {

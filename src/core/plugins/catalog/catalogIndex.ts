@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isObject } from '../../../protocol/values.ts';
-import { writeFileAtomically } from '../../storage/atomicWrites.ts';
+import { writeFileAtomically } from '../../storage/files/atomicWrites.ts';
 import { isEntrySlug, validEntry, type CatalogEntry } from './catalogEntry.ts';
 import { copyCatalogTree } from './catalogPackage.ts';
 

@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { createFile } from '../../storage/createFile.ts';
+import { createFile } from '../../storage/files/createFile.ts';
 import { getOrvanteelHomeDir } from '../../storage/identity.ts';
 import { CommunityCommit, MAX_PACKAGE_BYTES } from '../download/communityCommit.ts';
 import { repoOfSource, type CommunityEntry } from './communityEntry.ts';

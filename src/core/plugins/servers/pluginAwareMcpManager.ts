@@ -60,7 +60,7 @@ import {
 } from '../../mcp/signIn/savedCredentialName.ts';
 import type { ConfiguredServer, ServerConfig } from '../../mcp/serverConfig.ts';
 import { desktopMcpAuthChallenges, desktopMcpSessionTokens } from '../../mcp/signIn/sessionTokens.ts';
-import { CLI_VERSION } from '../../storage/config.ts';
+import { CLI_VERSION } from '../../storage/settings/config.ts';
 import { declaredSecret } from '../catalog/catalogEntry.ts';
 import { communityServerUrl } from '../community/communityServers.ts';
 import { closePluginAttempt, isPluginAttemptLive, openPluginAttempt } from './connectionAttempts.ts';

@@ -2,7 +2,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDescriptorRoot } from '../../mcp/descriptorFiles.ts';
 import { sanitizeFolderName } from '../../mcp/serverConfig.ts';
-import { isMissingFileError } from '../../storage/fileErrors.ts';
+import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { getWorkspacesStorageRoot } from '../../storage/identity.ts';
 import { installedEntries, pluginServerName, type PluginEntry } from '../installedPlugins.ts';
 

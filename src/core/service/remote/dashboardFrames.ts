@@ -1,5 +1,5 @@
 import type { InlineImage } from '../../../protocol/messages.ts';
-import { isImageBlobReference } from '../../storage/imageBlobs.ts';
+import { isImageBlobReference } from '../../storage/conversations/imageBlobs.ts';
 
 export interface DashboardMessage {
   /** The same for every delivery of one message; undefined when the dashboard gave none. */

@@ -6,12 +6,12 @@ import { describe, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
 import { leaveProjects } from '../../environment.ts';
 import { repositoryNamesPrograms } from './lookingGit.ts';
-import { DirtyPaths } from '../dirtyPaths.ts';
-import { Ovsearch } from '../ovsearchProgram.ts';
-import { executeToolRequest } from '../toolExecutor.ts';
-import { commitGitChanges } from '../../workspace/gitActions.ts';
-import { getGitChanges } from '../../workspace/gitChanges.ts';
-import { getGitFileDiff } from '../../workspace/gitFileDiff.ts';
+import { DirtyPaths } from '../search/dirtyPaths.ts';
+import { Ovsearch } from '../search/ovsearchProgram.ts';
+import { executeToolRequest } from '../calls/toolExecutor.ts';
+import { commitGitChanges } from '../../workspace/git/gitActions.ts';
+import { getGitChanges } from '../../workspace/git/gitChanges.ts';
+import { getGitFileDiff } from '../../workspace/git/gitFileDiff.ts';
 
 /** A program that notes down what it was started for. */
 async function spyIn(home: string) {

@@ -8,7 +8,7 @@ import { expandHome } from '../../storage/identity.ts';
 import { lookingEnvironment } from '../../environment.ts';
 import { gitFoldersAround } from '../../gitFolders.ts';
 import { findProgram } from '../../programs.ts';
-import { findRealPath, realFolder } from '../../storage/realPath.ts';
+import { findRealPath, realFolder } from '../../storage/files/realPath.ts';
 import { isHarmlessGitValue } from './safeCommands.ts';
 import { leadsToSystemFile } from './systemFiles.ts';
 

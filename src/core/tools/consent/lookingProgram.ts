@@ -2,7 +2,7 @@ import { readdir } from 'node:fs/promises';
 import { lookingEnvironment, usersPath } from '../../environment.ts';
 import { findProgram } from '../../programs.ts';
 import { findBundledRipgrep } from '../../ripgrep.ts';
-import { findRealPath, realFolder } from '../../storage/realPath.ts';
+import { findRealPath, realFolder } from '../../storage/files/realPath.ts';
 import { isOutsideWorkspace } from '../toolPaths.ts';
 import { lookingGit, repositoryNamesPrograms, withoutIndexLock } from './lookingGit.ts';
 import { safeReadOnlyWords } from './safeCommands.ts';

@@ -5,10 +5,10 @@ import { isFilledText } from '../../../protocol/values.ts';
 import { usersEnvironment, usersPath } from '../../environment.ts';
 import { findProgram, isExecutableFile, programFolders } from '../../programs.ts';
 import { findBundledRipgrep } from '../../ripgrep.ts';
-import { loadConfig } from '../../storage/config.ts';
+import { loadConfig } from '../../storage/settings/config.ts';
 import { getMcpConfigPath, pathsOfUsersServers } from '../../mcp/mcpConfigFile.ts';
-import { isFolder } from '../../storage/folders.ts';
-import { contains, findRealPath } from '../../storage/realPath.ts';
+import { isFolder } from '../../storage/files/folders.ts';
+import { contains, findRealPath } from '../../storage/files/realPath.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir } from '../../storage/identity.ts';
 import {
   includedSettings,

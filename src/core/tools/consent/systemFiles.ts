@@ -1,6 +1,6 @@
 import { readlinkSync, statSync } from 'node:fs';
 import { dirname, resolve } from 'node:path';
-import { realFolder } from '../../storage/realPath.ts';
+import { realFolder } from '../../storage/files/realPath.ts';
 
 /** As many as the system follows. */
 const MOST_LINKS = 40;

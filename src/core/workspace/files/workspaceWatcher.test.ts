@@ -1,0 +1,154 @@
+import { execFile, execFileSync } from 'node:child_process';
+import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
+import { promisify } from 'node:util';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import type { WorkspaceChangeEvent } from '../../../protocol/workspaceFiles.ts';
+import { WorkspaceWatcher } from './workspaceWatcher.ts';
+
+test('reports each change once to every subscriber, by the root that it gave', async () => {
+  const { root, folder, watcher, events, observed } = await startedWatcher();
+  const link = join(folder, 'link');
+  await symlink(root, link);
+  const [first, second] = await Promise.all([watcher.watch(root), watcher.watch(link)]);
+  // Nobody has seen what changed while the folder wasn't watched.
+  expect(new Set(observed.splice(0))).toEqual(new Set([`${root} ${root}`, `${link} ${link}`]));
+  await writeFile(join(root, 'b.txt'), '1');
+  await delay(200);
+  await writeFile(join(root, 'b.txt'), '2');
+  await writeFile(join(root, 'a.txt'), '1');
+  await vi.waitFor(() => expect(events).toHaveLength(2));
+  const changedPaths = [join(root, 'a.txt'), join(root, 'b.txt')];
+  expect(new Set(events)).toEqual(
+    new Set([
+      { watchId: first.watchId, workspaceRoot: root, changedPaths },
+      { watchId: second.watchId, workspaceRoot: link, changedPaths },
+    ]),
+  );
+  expect(new Set(observed)).toEqual(
+    new Set(['a.txt', 'b.txt'].flatMap(name => [`${root} ${root}/${name}`, `${link} ${link}/${name}`])),
+  );
+
+  watcher.unwatch(second.watchId);
+  watcher.unwatch('unknown');
+  await writeFile(join(root, 'a.txt'), '2');
+  await vi.waitFor(() => expect(events).toHaveLength(3));
+  await writeFile(join(root, 'a.txt'), '3');
+  await vi.waitFor(() => expect(observed.length).toBeGreaterThan(5));
+  watcher.unwatch(first.watchId);
+  await delay(1500);
+  expect(events).toHaveLength(3);
+});
+
+test.runIf(process.platform === 'linux')(
+  'tells of what came just before everything was watched',
+  async () => {
+    const { root, watcher, events } = await startedWatcher();
+    for (const folder of ['old', 'changed']) {
+      await mkdir(join(root, folder));
+      await writeFile(join(root, folder, 'file'), '');
+    }
+    await age(root);
+    await writeFile(join(root, 'changed/new'), '');
+    await watcher.watch(root);
+    await vi.waitFor(() => expect(events).toHaveLength(1));
+    expect(events[0]!.changedPaths).toEqual(
+      ['changed', 'changed/file', 'changed/new'].map(name => join(root, name)),
+    );
+  },
+);
+
+test('a watch of a folder that is replaced ends, and the next one watches the new folder', async () => {
+  const { root, watcher, events } = await startedWatcher();
+  const replace = async () => {
+    await rm(root, { recursive: true });
+    await mkdir(root);
+  };
+  const first = await watcher.watch(root);
+  await replace();
+  await vi.waitFor(() => expect(events.at(-1)).toMatchObject({ watchId: first.watchId, isOver: true }));
+  expect(watcher.isWatched(root)).toBe(false);
+
+  const second = await watcher.watch(root);
+  await replace();
+  // Also before anybody has been told.
+  const third = await watcher.watch(root);
+  expect(events.at(-1)).toMatchObject({ watchId: second.watchId, isOver: true });
+  await writeFile(join(root, 'file'), '');
+  await vi.waitFor(() =>
+    expect(events.at(-1)).toEqual({
+      watchId: third.watchId,
+      workspaceRoot: root,
+      changedPaths: expect.arrayContaining([join(root, 'file')]),
+    }),
+  );
+});
+
+test('tells searches and the page only what concerns them', async () => {
+  const { root, watcher, events, observed } = await startedWatcher();
+  const folders = ['node_modules/x', '.git', '.orvanteel/plans', 'src/node_modules', 'src/dist', 'dist'];
+  for (const folder of folders) await mkdir(join(root, folder), { recursive: true });
+  await age(root);
+  await watcher.watch(root);
+  observed.length = 0;
+  for (const folder of [...folders, 'src']) await writeFile(join(root, folder, 'file'), '');
+  await vi.waitFor(() => expect(events).toHaveLength(1));
+  expect(events[0]!.changedPaths).toEqual(
+    ['.git', '.orvanteel/plans', 'src/dist', 'src', 'src/node_modules'].map(folder =>
+      join(root, folder, 'file'),
+    ),
+  );
+  expect(new Set(observed)).toEqual(new Set([`${root} ${join(root, 'src/file')}`]));
+});
+
+test('notices commits made in a worktree, whose git folder lies elsewhere', async () => {
+  const { root, folder, watcher, events, observed } = await startedWatcher();
+  const git = (cwd: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], { cwd, stdio: 'pipe' });
+  git(root, 'init');
+  git(root, 'commit', '--allow-empty', '-m', 'first');
+  const worktree = join(folder, 'worktree');
+  git(root, 'worktree', 'add', worktree);
+  await watcher.watch(worktree);
+  observed.length = 0;
+  git(worktree, 'commit', '--allow-empty', '-m', 'second');
+  await vi.waitFor(() => expect(events).toHaveLength(1));
+  expect(events[0]!.changedPaths).toContain(join(root, '.git/worktrees/worktree/logs/HEAD'));
+  expect(observed).toEqual([]);
+});
+
+test('fails for a folder that is gone, and for one whose watching was stopped meanwhile', async () => {
+  const { root, watcher } = await startedWatcher();
+  await expect(watcher.watch(join(root, 'gone'))).rejects.toThrow('ENOENT');
+  for (const wait of [0, 5]) {
+    const watching = watcher.watch(root);
+    if (wait) await delay(wait);
+    watcher.closeAll();
+    await expect(watching).rejects.toThrow('stopped');
+  }
+});
+
+async function startedWatcher() {
+  const folder = await realpath(await mkdtemp(join(tmpdir(), 'watcher-')));
+  const root = join(folder, 'project');
+  await mkdir(root);
+  await age(root);
+  const events: WorkspaceChangeEvent[] = [];
+  const observed: string[] = [];
+  const watcher = new WorkspaceWatcher(
+    event => events.push(event),
+    (workspaceRoot, path) => observed.push(`${workspaceRoot} ${path}`),
+  );
+  onTestFinished(async () => {
+    watcher.closeAll();
+    await rm(folder, { recursive: true });
+  });
+  return { root, folder, watcher, events, observed };
+}
+
+/** As if nothing in it had changed for years. */
+async function age(folder: string) {
+  await promisify(execFile)('find', [folder, '-exec', 'touch', '-d', '2020-01-01', '{}', '+']);
+}

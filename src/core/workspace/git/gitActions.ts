@@ -1,0 +1,398 @@
+import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
+import type {
+  GitActionResult,
+  GitChangesSnapshot,
+  GitIndexAction,
+  GitSyncAction,
+} from '../../../protocol/git.ts';
+import { withoutLineEnd } from '../../tools/consent/lookingGit.ts';
+import { isMissingFileError } from '../../storage/files/fileErrors.ts';
+import { inFileOrder } from '../../storage/files/fileOrder.ts';
+import { someAtOnce } from '../../storage/files/someAtOnce.ts';
+import { tryFiltersOf } from './filteredFiles.ts';
+import { BRANCH_NAME, findOperation, getGitChanges } from './gitChanges.ts';
+import {
+  findRepositoryRoot,
+  findWorkspacePrefix,
+  hasCommitsOnNoBranch,
+  joinGitPath,
+  NO_GIT,
+  normalizeRelativePath,
+} from './gitRepository.ts';
+import {
+  findIntended,
+  findStagedRenames,
+  findSubmodules,
+  findSubmodulesToKeep,
+  findUnwatched,
+  IndexRecords,
+  listOfChangedPaths,
+  listOfPaths,
+  updateSubmodules,
+} from './gitIndex.ts';
+import {
+  runGit,
+  runGitOnManyPaths,
+  runGitOnPaths,
+  throwIfFailed,
+  wordsOf,
+  type GitRunResult,
+} from '../runGit.ts';
+import { findInTheWay, isSparse } from './sparseCheckout.ts';
+import { NO_PASSWORD } from '../syncingGit.ts';
+import { resolveWorkspacePath } from '../files/workspaceFiles.ts';
+
+const UNSTAGE_FAILURE = 'Failed to unstage the selected files.';
+
+export async function initializeGitRepository(workspaceRoot: string): Promise<GitChangesSnapshot> {
+  const result = await runGit(resolveWorkspacePath(workspaceRoot, '.'), ['init', '--quiet'], 'change');
+  if (result.missing) throw new Error(NO_GIT);
+  throwIfFailed(result, 'Failed to initialize Git repository.');
+  return getGitChanges(workspaceRoot);
+}
+
+/**
+ * Only in a repository without any changes, also outside the workspace. `report` is told what a hook had to say that
+ * failed.
+ */
+export async function switchGitBranch(
+  workspaceRoot: string,
+  branch: string,
+  report?: (notice: string) => void,
+): Promise<GitChangesSnapshot> {
+  const root = await findRepositoryRoot(workspaceRoot);
+  if (!(await listLocalBranches(root)).includes(branch)) {
+    throw new Error('The selected branch does not exist locally.');
+  }
+  if (!(await isClean(root))) {
+    throw new Error('Commit or stash your workspace changes before switching branches. Nothing was changed.');
+  }
+  const gitFolder = withoutLineEnd((await runGit(root, ['rev-parse', '--absolute-git-dir'])).stdout);
+  // In the middle of a rebase, git refuses to switch and says so.
+  if (!findOperation(gitFolder).operation && (await hasCommitsOnNoBranch(root))) {
+    throw new Error(
+      'The last commits are on no branch and would be lost. Make one for them with “git switch -c <name>” in a terminal. Nothing was changed.',
+    );
+  }
+  const result = await inFileOrder(root, async () => {
+    const obstacle = await findInTheWay(root, `refs/heads/${branch}`);
+    if (obstacle) throw new Error(obstacle);
+    throwIfFailed(await tryFiltersOf(root, `refs/heads/${branch}`), `Failed to switch to ${branch}.`);
+    // Ignored files don't count as changes, but a local one must not give way to one of the branch.
+    return runGit(root, ['switch', '--quiet', '--no-overwrite-ignore', branch], 'change');
+  });
+  if (result.code !== 0) {
+    // The hook runs when all is done, and git passes its failure on as its own.
+    const head = await runGit(root, ['symbolic-ref', '--quiet', 'HEAD']);
+    if (head.stdout.trim() !== `refs/heads/${branch}`)
+      throwIfFailed(result, `Failed to switch to ${branch}.`);
+    report?.(hookNotice(`The branch ${branch} is checked out`, result));
+  }
+  return getGitChanges(workspaceRoot);
+}
+
+export async function updateGitIndex(
+  workspaceRoot: string,
+  action: GitIndexAction,
+  relativePaths: string[],
+  /** With `hasMore`, the rest of the selection follows, and nobody needs the counts of lines yet. */
+  { hasMore = false } = {},
+): Promise<GitChangesSnapshot> {
+  const root = await findRepositoryRoot(workspaceRoot);
+  const prefix = await findWorkspacePrefix(workspaceRoot);
+  const paths = [...new Set(relativePaths)]
+    .filter(Boolean)
+    .map(path => joinGitPath(prefix, normalizeRelativePath(workspaceRoot, path)));
+  if (paths.length > 0) {
+    if (action === 'stage') {
+      throwIfFailed(await stage(root, paths), 'Failed to stage the selected files.');
+    } else {
+      await unstage(root, paths);
+    }
+  }
+  return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
+}
+
+async function unstage(root: string, paths: string[]) {
+  const staged = await IndexRecords.ofTree(root);
+  let chosen = staged.within(paths);
+  if (chosen.some(path => !staged.isInTree(path))) {
+    // Else the old name would stay deleted in the index, and the next commit would delete the file.
+    const oldPaths = await findStagedRenames(root);
+    chosen = chosen.flatMap(path => [path, oldPaths.get(path) ?? []].flat());
+  }
+  await checkOutHidden(root, chosen);
+  await staged.only(chosen).putIntoIndex(UNSTAGE_FAILURE);
+}
+
+/** Of what a sparse checkout leaves out, the index may hold the only copy. */
+async function checkOutHidden(root: string, paths: string[]) {
+  const unwatched = await findUnwatched(root);
+  const hidden = paths.filter(path => unwatched.has(path));
+  const areThere = await someAtOnce(hidden, path => isThere(root, path));
+  const missing = hidden.filter((_, index) => !areThere[index]);
+  if (missing.length === 0) return;
+  const input = await listOfChangedPaths(root, missing);
+  for (const args of [['update-index', '--no-skip-worktree'], ['checkout-index']]) {
+    throwIfFailed(await runGit(root, [...args, '-z', '--stdin'], 'change', { input }), UNSTAGE_FAILURE);
+  }
+}
+
+async function stage(root: string, paths: string[]): Promise<GitRunResult> {
+  const ignored = await findIgnored(root, paths);
+  const others = ignored.size > 0 ? paths.filter(path => !ignored.has(path)) : paths;
+  const result = await stageFiles(root, others);
+  if (result.code !== 0) return stageWhatCanBe(root, paths);
+  return ignored.size > 0 ? stageWhatCanBe(root, [...ignored]) : result;
+}
+
+/** All or none. */
+async function stageFiles(root: string, paths: string[]): Promise<GitRunResult> {
+  // The whole workspace isn't a file, and would be left out without a word.
+  if (paths.includes('.')) return { stdout: '', stderr: '', code: 1, missing: false };
+  const args = ['update-index', '--add', '--remove', '--replace', '--ignore-skip-worktree-entries'];
+  return runGit(root, [...args, '-z', '--stdin'], 'change', {
+    input: await listOfChangedPaths(root, paths),
+  });
+}
+
+/** Those that git takes only when it knows them already; empty also when that can't be found out. */
+async function findIgnored(root: string, paths: string[]): Promise<Set<string>> {
+  const args = ['check-ignore', '--no-index', '-z', '--stdin'];
+  const { stdout } = await runGit(root, args, 'look', { input: listOfPaths(paths) });
+  return new Set(stdout.split('\0').filter(Boolean));
+}
+
+/** Slow for thousands of files, but one that can't be staged keeps none of the others back. */
+async function stageWhatCanBe(root: string, paths: string[]): Promise<GitRunResult> {
+  const add = (some: string[]) =>
+    runGitOnManyPaths(root, ['add', '--ignore-errors'], some, 'change', { goesOn: true });
+  const result = await add(paths);
+  if (result.code === 0) return result;
+  // Git stages nothing at all when one path has gone that it doesn't know (any more), or has a link in place of its folder.
+  const areThere = await Promise.all(paths.map(path => isThere(root, path)));
+  const gone = paths.filter((_, index) => !areThere[index]);
+  if (gone.length === 0) return result;
+  const removed = await runGitOnManyPaths(root, REMOVE_FROM_INDEX, gone, 'change');
+  const added = await add(paths.filter((_, index) => areThere[index]));
+  return removed.code === 0 ? added : removed;
+}
+
+/** Whether the path still leads to something in the repository itself, and not by way of a link. */
+async function isThere(root: string, path: string): Promise<boolean> {
+  const names = path.split('/').filter(Boolean);
+  for (let count = 1; count <= names.length; count++) {
+    try {
+      const status = await lstat(join(root, ...names.slice(0, count)));
+      if (count < names.length && !status.isDirectory()) return false;
+    } catch (error) {
+      return !isMissingFileError(error);
+    }
+  }
+  return true;
+}
+
+/** Commits the whole index; `stageAll` first adds every change of the workspace to it. */
+export async function commitGitChanges(
+  workspaceRoot: string,
+  { message, stageAll }: { message: string; stageAll: boolean },
+  signal?: AbortSignal,
+): Promise<GitActionResult> {
+  const text = message.trim();
+  const failed = async (error: string): Promise<GitActionResult> => ({
+    ok: false,
+    error: signal?.aborted ? 'The commit was stopped.' : error,
+    ...(await changesAfterwards(workspaceRoot)),
+  });
+  if (!text) return failed('Write a commit message first.');
+  const root = await findRepositoryRoot(workspaceRoot);
+  const conflicts = await runGit(root, ['diff', '--name-only', '--diff-filter=U', '-z']);
+  const [conflict] = conflicts.stdout.split('\0');
+  if (conflict) {
+    // Staged, its marks of both sides would count as the user's own text; unstaged, git refuses in words for the shell.
+    return failed(`“${conflict}” has conflicts. Mark it as resolved before you commit.`);
+  }
+  let unstageAll = async () => {};
+  if (stageAll) {
+    // What may be staged already: a hook can refuse the commit.
+    const before = await runGit(root, ['write-tree', '--missing-ok'], 'change');
+    if (before.code !== 0) return failed(wordsOf(before) || 'Failed to stage the changes.');
+    const tree = before.stdout.trim();
+    const intended = await findIntended(root, tree);
+    const workspace = joinGitPath(await findWorkspacePrefix(workspaceRoot), '');
+    // Else git refuses everything for one new file outside of a sparse checkout. Before 2.34 it neither does nor knows that.
+    const knowsSparse = async () => (await runGit(root, ['add', '-h'])).stdout.includes('sparse');
+    const sparse = (await isSparse(root)) && (await knowsSparse()) ? ['--sparse'] : [];
+    const args = ['add', '--all', ...sparse];
+    const added = await runGitOnPaths(root, args, [workspace], 'change', { signal });
+    if (added.code !== 0) return failed(wordsOf(added) || 'Failed to stage the changes.');
+    const staged = await IndexRecords.ofTree(root, tree);
+    unstageAll = async () => {
+      await staged.putIntoIndex('Failed to unstage the changes.');
+      const areThere = await someAtOnce(intended, path => isThere(root, path));
+      const marked = intended.filter((_, index) => areThere[index]);
+      const args = ['add', '--intent-to-add', '--force', ...sparse];
+      throwIfFailed(await runGitOnManyPaths(root, args, marked, 'change'), 'Failed to unstage the changes.');
+    };
+  }
+  const head = await readHead(root);
+  const commit = await runGit(root, ['commit', '--message', text], 'change', { signal });
+  if (commit.code !== 0) {
+    const isHeadSame = (await readHead(root)) === head;
+    // Otherwise the next commit would take these versions, and not what the user has mended since.
+    if (isHeadSame) await unstageAll();
+    // It can be stopped too late, while a hook works on what is committed already.
+    if (isHeadSame || !signal?.aborted) return failed(wordsOf(commit) || 'Failed to commit.');
+  }
+  const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s']);
+  const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
+  return { ok: true, hash, subject, ...(await changesAfterwards(workspaceRoot)) };
+}
+
+/** What was done is done, also when the repository can't be read then. */
+async function changesAfterwards(workspaceRoot: string): Promise<Pick<GitActionResult, 'changes'>> {
+  try {
+    return { changes: await getGitChanges(workspaceRoot) };
+  } catch {
+    // Whoever reads them next is told why.
+    return {};
+  }
+}
+
+/** The id of the last commit, empty before the first. */
+async function readHead(root: string): Promise<string> {
+  return (await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD'])).stdout.trim();
+}
+
+export async function syncGitBranch(
+  workspaceRoot: string,
+  action: GitSyncAction,
+  signal?: AbortSignal,
+): Promise<GitActionResult> {
+  const root = await findRepositoryRoot(workspaceRoot);
+  const result = await startSync(root, action, signal);
+  const after = await changesAfterwards(workspaceRoot);
+  if (result.code === 0) return { ok: true, ...after };
+  return { ok: false, error: syncError(action, result, after.changes, signal), ...after };
+}
+
+function startSync(root: string, action: GitSyncAction, signal?: AbortSignal): Promise<GitRunResult> {
+  if (action === 'pull') return pull(root, signal);
+  if (action === 'publish') return publish(root, signal);
+  return runGit(root, action === 'fetch' ? ['fetch', '--prune'] : ['push'], 'sync', { signal });
+}
+
+function syncError(
+  action: GitSyncAction,
+  result: GitRunResult,
+  changes: GitChangesSnapshot | undefined,
+  signal?: AbortSignal,
+): string {
+  if (signal?.aborted) return `The ${action} was stopped.`;
+  const words = wordsOf(result) || `Failed to ${action}.`;
+  if (NO_PASSWORD.test(words)) {
+    return `${words}\nGit has no password stored for it. Sign in once with “git fetch” in a terminal, or set up a credential helper.`;
+  }
+  if (action === 'pull' && changes?.ahead && changes.behind) {
+    const { currentBranch, upstreamBranch } = changes;
+    return `“${currentBranch}” and “${upstreamBranch}” both have commits that the other lacks. Join them with “git merge ${upstreamBranch}” or “git rebase ${upstreamBranch}” in a terminal, then push.`;
+  }
+  return words;
+}
+
+/**
+ * Git's own pull lets the new files of others replace ignored ones of the same name; merging can refuse that. The update of
+ * the files can't be stopped, only the work with the network before it and a hook after it.
+ */
+async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
+  const upstream = await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}']);
+  // Git explains what is missing.
+  if (upstream.code !== 0) return runGit(root, ['pull', '--ff-only'], 'sync', { signal });
+  const fetched = await runGit(root, ['fetch'], 'sync', { signal });
+  if (fetched.code !== 0) return fetched;
+  // An agent's edit that is under way would else undo what has just come.
+  return inFileOrder(root, async () => {
+    if (signal?.aborted) return { ...fetched, code: 1 };
+    const recurses = await runGit(root, ['config', '--type=bool', '--get', 'submodule.recurse']);
+    if (recurses.stdout.trim() !== 'true') return fastForward(root, signal);
+    const changed = await runGit(root, ['diff-files', '--name-only', '--ignore-submodules=dirty', '-z']);
+    const own = await findSubmodulesToKeep(root, changed.stdout.split('\0'));
+    const merged = await fastForward(root, signal);
+    if (merged.code !== 0) return merged;
+    // As git's own pull does then. Else the next commit of everything would take them back.
+    const others = [...(await findSubmodules(root))].filter(path => !own.has(path));
+    return updateSubmodules(root, ['--recursive'], others, 'sync');
+  });
+}
+
+async function fastForward(root: string, signal?: AbortSignal): Promise<GitRunResult> {
+  const target = (await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])).stdout.trim();
+  // Else nothing comes.
+  const isBehind = (await runGit(root, ['merge-base', '--is-ancestor', 'HEAD', target])).code === 0;
+  const obstacle = isBehind && (await findInTheWay(root, target));
+  if (obstacle) return { stdout: '', stderr: obstacle, code: 1, missing: false };
+  const tried = isBehind && (await tryFiltersOf(root, target, signal));
+  if (tried && (tried.code !== 0 || signal?.aborted)) return { ...tried, code: 1 };
+  const isThere = async () => (await readHead(root)) === target;
+  const hook = new AbortController();
+  let hasEnded = false;
+  const stopOnceThere = async () => {
+    // Git moves the branch when all files are written, and runs the hook then.
+    while (!hasEnded && !(await isThere())) await sleep(100);
+    hook.abort();
+  };
+  const stop = () => void stopOnceThere();
+  signal?.addEventListener('abort', stop);
+  if (signal?.aborted) stop();
+  const args = ['merge', '--ff-only', '--no-overwrite-ignore', '@{upstream}'];
+  const merged = await runGit(root, args, 'change', { signal: hook.signal });
+  hasEnded = true;
+  signal?.removeEventListener('abort', stop);
+  return hook.signal.aborted && (await isThere()) ? { ...merged, code: 0 } : merged;
+}
+
+/** To where a plain push would go. */
+async function publish(root: string, signal?: AbortSignal): Promise<GitRunResult> {
+  const refuse = (stderr: string): GitRunResult => ({ stdout: '', stderr, code: 1, missing: false });
+  const ref = (await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'])).stdout.trim();
+  if (!ref) return refuse('Detached HEAD has no branch to publish.');
+  const branch = ref.replace(/^refs\/heads\//, '');
+  if (!(await readHead(root))) return refuse(`“${branch}” has no commit to publish yet.`);
+  const settings = [`branch.${branch}.pushRemote`, 'remote.pushDefault', `branch.${branch}.remote`];
+  const values = await Promise.all(settings.map(name => runGit(root, ['config', '--get', name])));
+  const remotes = (await runGit(root, ['remote'])).stdout.split('\n').filter(Boolean);
+  const chosen = values.map(value => value.stdout.trim()).find(Boolean);
+  const remote = chosen ?? (remotes.length === 1 ? remotes[0]! : 'origin');
+  if (!chosen && !remotes.includes(remote)) {
+    return refuse(
+      'There is no remote “origin” to publish to. Add it with “git remote add origin <address>” in a terminal.',
+    );
+  }
+  return runGit(root, ['push', '--set-upstream', remote, ref], 'sync', { signal });
+}
+
+/** Leaves the files alone. Forced, since git else keeps each file that was edited after it was staged. */
+const REMOVE_FROM_INDEX = ['rm', '--cached', '--force', '--quiet', '--ignore-unmatch'];
+
+/** False also when that can't be found out. */
+async function isClean(folder: string): Promise<boolean> {
+  // Filters decide about it as well. Switching leaves changes inside of nested repositories alone.
+  const args = ['status', '--porcelain', '--untracked-files=all', '--ignore-submodules=dirty'];
+  const { code, stdout } = await runGit(folder, args, 'change');
+  return code === 0 && !stdout.trim();
+}
+
+export async function listLocalBranches(folder: string): Promise<string[]> {
+  const refs = await runGit(folder, ['for-each-ref', `--format=${BRANCH_NAME}`, 'refs/heads']);
+  return refs.stdout
+    .split('\n')
+    .map(line => line.trim())
+    .filter(Boolean);
+}
+
+/** What was done nevertheless, and what the hook had to say. */
+export function hookNotice(done: string, result: GitRunResult): string {
+  return `${done}, but a hook of the repository failed: ${wordsOf(result) || 'it gave no reason.'}`;
+}

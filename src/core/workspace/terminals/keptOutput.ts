@@ -1,0 +1,64 @@
+import { withoutControlSequences } from '../../../protocol/terminalText.ts';
+import { TerminalState, type TerminalSize } from './terminalState.ts';
+
+/** So many characters are kept as they came. Of what was before them, only the terminal's state is. */
+const MAX_KEPT = 1_000_000;
+const BLOCK_CHARS = 50_000;
+
+/** A terminal's output, for views that open later. A program that fills the screen says only once that it does. */
+export class KeptOutput {
+  #size: TerminalSize;
+  /** Before the first block. */
+  #state: TerminalState | undefined;
+  readonly #blocks: string[] = [];
+  #length = 0;
+  #shortening: Promise<void> | undefined;
+
+  constructor(size: TerminalSize) {
+    this.#size = size;
+  }
+
+  /** Answers a promise while there is more than it keeps. */
+  append(text: string): Promise<void> | undefined {
+    const last = this.#blocks.length - 1;
+    if (last >= 0 && !isFull(this.#blocks[last]!)) this.#blocks[last] += text;
+    else this.#blocks.push(text);
+    this.#length += text.length;
+    if (this.#isTooLong()) {
+      this.#shortening ??= this.#shorten().finally(() => (this.#shortening = undefined));
+    }
+    return this.#shortening;
+  }
+
+  resize(size: TerminalSize) {
+    this.#size = size;
+    this.#state?.resize(size);
+  }
+
+  toString(): string {
+    return [this.#state ?? '', ...this.#blocks].join('');
+  }
+
+  async #shorten() {
+    if (!this.#state) {
+      const state = await TerminalState.start();
+      state.resize(this.#size);
+      this.#state = state;
+    }
+    while (this.#isTooLong()) {
+      await this.#state.read(this.#blocks[0]!);
+      this.#length -= this.#blocks.shift()!.length;
+    }
+  }
+
+  #isTooLong() {
+    return this.#length - this.#blocks[0]!.length >= MAX_KEPT;
+  }
+}
+
+/** It ends there only where no control sequence is torn. */
+function isFull(block: string) {
+  if (block.length < BLOCK_CHARS) return false;
+  const rest = withoutControlSequences(block.slice(block.lastIndexOf('\x1b')));
+  return !rest.startsWith('\x1b') || rest.startsWith('\x1b\\') || block.length >= MAX_KEPT;
+}

@@ -1,0 +1,145 @@
+import { writeFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { scratchHome } from '../../../../testing/scratchHome.ts';
+import type { TerminalEvent } from '../../../protocol/terminals.ts';
+import { TerminalManager, type CreateTerminalOptions } from './terminalManager.ts';
+
+const MEGABYTE = 1_000_000;
+/** Much longer than anything here takes, since a busy computer passes on little output at a time. */
+const PATIENCE_MS = 120_000;
+
+test('keeps the end of the output and tells of start, output and end', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  const { id, ...record } = open({ title: 'Mine' });
+  expect(record).toMatchObject({
+    title: 'Mine',
+    cwd: process.env.HOME,
+    shell: '/bin/sh',
+    placement: 'dock',
+    ownerSessionId: 'one',
+  });
+  terminals.write(id, `head -c 3000000 /dev/zero | tr '\\0' x; echo; echo END$TERM\n`);
+  await until(() => terminals.getBuffer(id).includes('ENDxterm-256color'));
+  await until(() => terminals.getBuffer(id).length < 1.5 * MEGABYTE);
+  expect(terminals.getBuffer(id)).toContain('x'.repeat(900_000));
+
+  terminals.resize(id, 0, 0);
+  terminals.write(id, 'stty size; exit 3\n');
+  await until(() => events.at(-1)?.type === 'exit');
+  expect(events.at(-1)).toEqual({ type: 'exit', id, exitCode: 3 });
+  expect(outputOf(events)).toContain('\n1 1\r\n');
+  expect(events[0]).toMatchObject({ type: 'created', terminal: { id } });
+  expect(terminals.getBuffer(id)).toBe('');
+});
+
+test('lists and ends the terminals of a conversation', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  const dock = open({});
+  const tab = open({ placement: 'workbench' });
+  const other = open({ ownerSessionId: 'two' });
+  expect(terminals.list('one')).toEqual([dock, tab]);
+  expect(terminals.list('one', 'workbench')).toEqual([tab]);
+  terminals.killForSession('one');
+  expect(terminals.list()).toEqual([other]);
+  await until(() => events.filter(event => event.type === 'exit').length === 2);
+  terminals.write(dock.id, 'x');
+  terminals.resize(dock.id, 1, 1);
+  terminals.kill(dock.id);
+});
+
+test('holds up a program that prints faster than a listener takes it', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  const { id } = open({});
+  const pending: (() => void)[] = [];
+  let received = 0;
+  terminals.subscribe(event => {
+    if (event.type !== 'data') return;
+    received += event.data.length;
+    return new Promise<void>(resolve => pending.push(resolve));
+  });
+  const leave = terminals.subscribe(() => new Promise<void>(() => {}));
+  terminals.write(id, 'yes\n');
+  await until(() => received > 64_000);
+  // What still comes was under way.
+  await new Promise(resolve => setTimeout(resolve, 300));
+  expect(received).toBeLessThan(200_000);
+
+  // Ctrl+C gets through all the same.
+  terminals.write(id, '\x03');
+  terminals.write(id, "echo 'STOP''PED'\n");
+  for (const resolve of pending.splice(0)) resolve();
+  await new Promise(resolve => setTimeout(resolve, 100));
+  expect(outputOf(events)).not.toContain('STOPPED');
+  // A listener that leaves holds nobody up any more.
+  leave();
+  await until(() => outputOf(events).includes('STOPPED'));
+});
+
+test('loses no output of a shell that ends while it is held up', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  terminals.subscribe(() => new Promise(() => {}));
+  const { id } = open({});
+  terminals.write(id, "head -c 67000 /dev/zero | tr '\\0' x; echo 'EN''D'; exit\n");
+  await until(() => events.at(-1)?.type === 'exit');
+  expect(outputOf(events)).toContain('xEND\r\n');
+});
+
+test('does not wait for a program that reads nothing', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  const { id } = open({});
+  terminals.write(
+    id,
+    'stty raw -echo; echo READY; until [ -e go ]; do sleep 0.1; done; head -c 300000 | wc -c; exit\n',
+  );
+  await until(() => /READY\s*$/.test(outputOf(events)));
+  terminals.write(id, 'é'.repeat(150_000));
+  // Never reached by a write that waits until it is read.
+  await writeFile(join(process.env.HOME!, 'go'), '');
+  await until(() => events.at(-1)?.type === 'exit');
+  expect(outputOf(events)).toMatch(/\b300000\b/);
+});
+
+test.each([
+  [false, 'LOGIN'],
+  [true, 'OURS'],
+])('with keepsEnvironment %s, a shell has the variables of %s', async (keepsEnvironment, expected) => {
+  const { terminals, open, until } = await startedManager({ keepsEnvironment });
+  await writeFile(join(process.env.HOME!, '.profile'), 'export PREFIX=LOGIN\n');
+  vi.stubEnv('PREFIX', 'OURS');
+  const { id } = open({});
+  terminals.write(id, 'echo "<$PREFIX>"\n');
+  await until(() => /<(LOGIN|OURS)>/.test(terminals.getBuffer(id)));
+  expect(terminals.getBuffer(id)).toContain(`<${expected}>`);
+});
+
+test('fails when the shell cannot be started', async () => {
+  const { terminals, events, open } = await startedManager();
+  const home = process.env.HOME!;
+  await writeFile(join(home, 'file'), '');
+  expect(() => terminals.create(join(home, 'gone'), { ownerSessionId: 'one' })).toThrow('ENOENT');
+  expect(() => terminals.create(join(home, 'file'), { ownerSessionId: 'one' })).toThrow('not a folder');
+  vi.stubEnv('SHELL', join(home, 'file'));
+  expect(() => open({})).toThrow('EACCES');
+  expect([terminals.list(), events]).toEqual([[], []]);
+});
+
+async function startedManager(options?: { keepsEnvironment: boolean }) {
+  const home = await scratchHome();
+  vi.stubEnv('SHELL', '/bin/sh');
+  const terminals = new TerminalManager(options);
+  onTestFinished(() => terminals.killAll());
+  const events: TerminalEvent[] = [];
+  terminals.subscribe(event => void events.push(event));
+  return {
+    terminals,
+    events,
+    open: (options: Partial<CreateTerminalOptions>) =>
+      terminals.create(home, { ownerSessionId: 'one', ...options }),
+    until: (condition: () => boolean) => vi.waitUntil(condition, { timeout: PATIENCE_MS, interval: 20 }),
+  };
+}
+
+function outputOf(events: TerminalEvent[]) {
+  return events.map(event => (event.type === 'data' ? event.data : '')).join('');
+}

@@ -1,16 +1,16 @@
 // Before all else that listens to the mouse.
-import './kit/pressOnce.ts';
+import './keyboard/pressOnce.ts';
 import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import './theme.css';
 import { flushSync } from 'react-dom';
 import { createRoot } from 'react-dom/client';
 import { AppShell } from './app/shell/AppShell.tsx';
-import { PanelErrorBoundary } from './kit/PanelErrorBoundary.tsx';
-import { copyWithoutTheme } from './kit/copyWithoutTheme.ts';
-import { holdBackKeys } from './kit/holdBackKeys.ts';
-import { keepFocus } from './kit/keepFocus.ts';
-import { followReadAloud } from './kit/readAloud.ts';
+import { PanelErrorBoundary } from './kit/controls/PanelErrorBoundary.tsx';
+import { copyWithoutTheme } from './kit/text/copyWithoutTheme.ts';
+import { holdBackKeys } from './keyboard/holdBackKeys.ts';
+import { keepFocus } from './keyboard/keepFocus.ts';
+import { followReadAloud } from './kit/text/readAloud.ts';
 import { AppStore } from './state/appStore.ts';
 import { browserWindow } from './state/pageWindow.ts';
 import { AppStoreContext } from './state/useApp.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
+import { TooltipLayer } from '../../src/page/kit/overlays/TooltipLayer.tsx';
 import { BrowserPanel } from '../../src/page/workbench/browser/BrowserPanel.tsx';
 import { BrowserTakeOverButton } from '../../src/page/workbench/browser/BrowserTakeOver.tsx';
 import './Browser.css';

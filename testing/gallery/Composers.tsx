@@ -4,8 +4,8 @@ import { UserMessageBubble } from '../../src/page/chat/composer/UserMessageBubbl
 import { PLUGINS_SLASH_ACTION } from '../../src/page/state/slashActions.ts';
 import { findModelEntry, findModelProfile } from '../../src/page/state/modelValues.ts';
 import type { ModelEntry, ModelProfile, QueuedMessage } from '../../src/page/rows/types.ts';
-import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
-import { copyText } from '../../src/page/kit/useCopy.ts';
+import { TooltipLayer } from '../../src/page/kit/overlays/TooltipLayer.tsx';
+import { copyText } from '../../src/page/kit/text/useCopy.ts';
 import type { ChatMode, ContextUsage } from '../../src/protocol/conversation.ts';
 import type { InlineImage, MessageReference, TabMention } from '../../src/protocol/messages.ts';
 import type { SlashCatalog } from '../../src/protocol/settingsRequests.ts';

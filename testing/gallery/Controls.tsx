@@ -1,10 +1,10 @@
 import { useState, type ComponentProps } from 'react';
 import { Plus } from 'lucide-react';
-import { Button, IconButton } from '../../src/page/kit/Button.tsx';
-import { ConfirmDialog } from '../../src/page/kit/ConfirmDialog.tsx';
-import { Icon } from '../../src/page/kit/Icon.tsx';
-import { PanelErrorBoundary } from '../../src/page/kit/PanelErrorBoundary.tsx';
-import { Spinner } from '../../src/page/kit/Spinner.tsx';
+import { Button, IconButton } from '../../src/page/kit/controls/Button.tsx';
+import { ConfirmDialog } from '../../src/page/kit/overlays/ConfirmDialog.tsx';
+import { Icon } from '../../src/page/kit/controls/Icon.tsx';
+import { PanelErrorBoundary } from '../../src/page/kit/controls/PanelErrorBoundary.tsx';
+import { Spinner } from '../../src/page/kit/controls/Spinner.tsx';
 
 type Question = Partial<ComponentProps<typeof ConfirmDialog>>;
 

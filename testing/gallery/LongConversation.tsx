@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { ChatPane } from '../../src/page/chat/transcript/ChatPane.tsx';
 import type { ReplyRow, TranscriptRow } from '../../src/page/rows/types.ts';
-import { useElementRef } from '../../src/page/kit/useElementRef.ts';
-import { useScrollFollow } from '../../src/page/kit/useScrollFollow.ts';
+import { useElementRef } from '../../src/page/kit/react/useElementRef.ts';
+import { useScrollFollow } from '../../src/page/kit/scrolling/useScrollFollow.ts';
 import { rowsBySection } from './transcriptRows.ts';
 import './Rows.css';
 

@@ -1,14 +1,14 @@
 import { Archive, Pencil, Pin, Trash2 } from 'lucide-react';
-import { Button } from '../../src/page/kit/Button.tsx';
-import { Icon } from '../../src/page/kit/Icon.tsx';
+import { Button } from '../../src/page/kit/controls/Button.tsx';
+import { Icon } from '../../src/page/kit/controls/Icon.tsx';
 import {
   MenuGroupLabel,
   MenuItem,
   MenuRadioItem,
   MenuSeparator,
   PopupMenu,
-} from '../../src/page/kit/PopupMenu.tsx';
-import { useContextMenu } from '../../src/page/kit/useContextMenu.ts';
+} from '../../src/page/kit/overlays/PopupMenu.tsx';
+import { useContextMenu } from '../../src/page/kit/overlays/useContextMenu.ts';
 
 const themes = ['slate', 'ocean', 'light'];
 

@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
+import { TooltipLayer } from '../../src/page/kit/overlays/TooltipLayer.tsx';
 import { PluginsPage } from '../../src/page/plugins/PluginsPage.tsx';
 import { parsePluginCommand } from '../../src/page/state/pluginCommands.ts';
 import './Plugins.css';

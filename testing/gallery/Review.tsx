@@ -1,5 +1,5 @@
 import { useEffect, useReducer, useState } from 'react';
-import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
+import { TooltipLayer } from '../../src/page/kit/overlays/TooltipLayer.tsx';
 import { GitReviewPanel } from '../../src/page/workbench/gitReview/GitReviewPanel.tsx';
 import './Review.css';
 

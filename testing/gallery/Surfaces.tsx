@@ -9,7 +9,7 @@ import { WorkspaceStatus } from '../../src/page/app/overview/WorkspaceStatus.tsx
 import { Sidebar } from '../../src/page/app/sidebar/Sidebar.tsx';
 import type { SessionTarget } from '../../src/page/state/conversationList.ts';
 import { WindowsTitleBar } from '../../src/page/app/titleBar/WindowsTitleBar.tsx';
-import { TooltipLayer } from '../../src/page/kit/TooltipLayer.tsx';
+import { TooltipLayer } from '../../src/page/kit/overlays/TooltipLayer.tsx';
 import { manyProjects, sampleProjects } from './projects.ts';
 import './Surfaces.css';
 

@@ -1,9 +1,12 @@
 import { useRef, useState, type RefObject } from 'react';
-import { rememberReadingPosition, type ReadingPosition } from '../../src/page/kit/readingPosition.ts';
-import { Button } from '../../src/page/kit/Button.tsx';
-import { useElementRef } from '../../src/page/kit/useElementRef.ts';
-import { useScrollFollow } from '../../src/page/kit/useScrollFollow.ts';
-import { useTextOverlays } from '../../src/page/kit/useTextOverlays.tsx';
+import {
+  rememberReadingPosition,
+  type ReadingPosition,
+} from '../../src/page/kit/scrolling/readingPosition.ts';
+import { Button } from '../../src/page/kit/controls/Button.tsx';
+import { useElementRef } from '../../src/page/kit/react/useElementRef.ts';
+import { useScrollFollow } from '../../src/page/kit/scrolling/useScrollFollow.ts';
+import { useTextOverlays } from '../../src/page/kit/overlays/useTextOverlays.tsx';
 
 interface TranscriptProps {
   sessionId: string;

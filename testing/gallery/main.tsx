@@ -1,9 +1,9 @@
-import '../../src/page/kit/pressOnce.ts';
+import '../../src/page/keyboard/pressOnce.ts';
 import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import '../../src/page/theme.css';
 import { createRoot } from 'react-dom/client';
-import { holdBackKeys } from '../../src/page/kit/holdBackKeys.ts';
+import { holdBackKeys } from '../../src/page/keyboard/holdBackKeys.ts';
 import { Browser } from './Browser.tsx';
 import { Composers } from './Composers.tsx';
 import { Files } from './Files.tsx';

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState } from 'react';
 import { marketplaceRepo } from '../../protocol/marketplaceRepo.ts';
 import { parsePluginCommand } from '../state/pluginCommands.ts';
-import { LabelledField } from '../kit/LabelledField.tsx';
+import { LabelledField } from '../kit/controls/LabelledField.tsx';
 import { ipcErrorText } from './ipcErrorText.ts';
 import { PluginDialog } from './PluginDialog.tsx';
 import type { AddedMarketplace } from './PluginsPageStore.ts';

@@ -1,7 +1,7 @@
 import { Check, Copy } from 'lucide-react';
-import { IconButton } from '../kit/Button.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { useCopy } from '../kit/useCopy.ts';
+import { IconButton } from '../kit/controls/Button.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { useCopy } from '../kit/text/useCopy.ts';
 
 export function CopyButton({ value, label }: { value: string; label: string }) {
   const { copied, copy } = useCopy(1200);

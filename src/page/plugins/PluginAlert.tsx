@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import { CircleAlert } from 'lucide-react';
-import { Button } from '../kit/Button.tsx';
-import { Icon } from '../kit/Icon.tsx';
+import { Button } from '../kit/controls/Button.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
 import './PluginAlert.css';
 
 interface PluginAlertProps {

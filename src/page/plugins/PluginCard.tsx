@@ -1,12 +1,12 @@
 import { memo } from 'react';
 import { Download } from 'lucide-react';
 import type { PluginListingRow } from '../../protocol/plugins.ts';
-import { IconButton } from '../kit/Button.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { Spinner } from '../kit/Spinner.tsx';
-import { useFocusAfterAction } from '../kit/useFocusAfterAction.ts';
-import { Badge } from '../kit/Badge.tsx';
-import { PluginIcon } from '../kit/PluginIcon.tsx';
+import { IconButton } from '../kit/controls/Button.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { Spinner } from '../kit/controls/Spinner.tsx';
+import { useFocusAfterAction } from '../keyboard/useFocusAfterAction.ts';
+import { Badge } from '../kit/controls/Badge.tsx';
+import { PluginIcon } from '../kit/controls/PluginIcon.tsx';
 import { pluginKindLabel } from './pluginTexts.ts';
 import './PluginCard.css';
 

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { Lock } from 'lucide-react';
 import type { PluginConnectForm, PluginListingRow } from '../../protocol/plugins.ts';
-import { Icon } from '../kit/Icon.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
 import { connectValuesValid, filledValues } from './connectValues.ts';
-import { LabelledField } from '../kit/LabelledField.tsx';
+import { LabelledField } from '../kit/controls/LabelledField.tsx';
 import { OwnGoogleAppGuide } from './OwnGoogleAppGuide.tsx';
 import { PluginDialog } from './PluginDialog.tsx';
-import { PluginIcon } from '../kit/PluginIcon.tsx';
+import { PluginIcon } from '../kit/controls/PluginIcon.tsx';
 
 interface PluginConnectDialogProps {
   plugin: PluginListingRow;

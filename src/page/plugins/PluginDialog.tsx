@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, type ReactNode } from 'react';
-import { Button } from '../kit/Button.tsx';
-import { ModalActions, ModalDialog } from '../kit/ModalDialog.tsx';
+import { Button } from '../kit/controls/Button.tsx';
+import { ModalActions, ModalDialog } from '../kit/overlays/ModalDialog.tsx';
 import './PluginDialog.css';
 
 interface PluginDialogProps {

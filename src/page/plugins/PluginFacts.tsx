@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react';
 import type { PluginListingRow } from '../../protocol/plugins.ts';
 import { ExternalLink } from './ExternalLink.tsx';
-import { Badge } from '../kit/Badge.tsx';
+import { Badge } from '../kit/controls/Badge.tsx';
 import { marketplacePage, pluginServerNames, serverSignInLabel, urlHost } from './pluginTexts.ts';
 import './PluginFacts.css';
 

@@ -1,8 +1,8 @@
 import { useDeferredValue, useLayoutEffect, useMemo, useRef } from 'react';
 import { Plus, RotateCw, Search } from 'lucide-react';
-import { Button, IconButton } from '../kit/Button.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { TextField } from '../kit/TextField.tsx';
+import { Button, IconButton } from '../kit/controls/Button.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { TextField } from '../kit/controls/TextField.tsx';
 import { PluginAlert } from './PluginAlert.tsx';
 import { PluginSections } from './PluginSections.tsx';
 import { PluginSkeleton } from './PluginSkeleton.tsx';

@@ -1,11 +1,11 @@
 import { memo, useId, useMemo, useRef } from 'react';
 import { flushSync } from 'react-dom';
 import { Blocks, Ellipsis, SearchX, Trash2 } from 'lucide-react';
-import { Button, IconButton } from '../kit/Button.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { MenuItem, PopupMenu } from '../kit/PopupMenu.tsx';
-import { PanelNote } from '../kit/PanelNote.tsx';
-import { useContextMenu } from '../kit/useContextMenu.ts';
+import { Button, IconButton } from '../kit/controls/Button.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { MenuItem, PopupMenu } from '../kit/overlays/PopupMenu.tsx';
+import { PanelNote } from '../kit/controls/PanelNote.tsx';
+import { useContextMenu } from '../kit/overlays/useContextMenu.ts';
 import { PluginCard } from './PluginCard.tsx';
 import {
   PAGE_SIZE,

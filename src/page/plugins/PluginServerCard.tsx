@@ -1,10 +1,10 @@
 import { useId, useState, type ReactNode } from 'react';
 import { ChevronDown, Plug } from 'lucide-react';
 import type { PluginConnectForm, PluginListingRow } from '../../protocol/plugins.ts';
-import { Button, IconButton } from '../kit/Button.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { LinkButton } from '../kit/LinkButton.tsx';
-import { useFocusAfterAction } from '../kit/useFocusAfterAction.ts';
+import { Button, IconButton } from '../kit/controls/Button.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { LinkButton } from '../kit/controls/LinkButton.tsx';
+import { useFocusAfterAction } from '../keyboard/useFocusAfterAction.ts';
 import { validateConnectValues } from './connectValues.ts';
 import { CopyButton } from './CopyButton.tsx';
 import { PluginConnectDialog } from './PluginConnectDialog.tsx';

@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react';
-import { say } from '../kit/say.ts';
+import { say } from '../kit/text/say.ts';
 import type { PluginPageRequest } from '../state/pluginCommands.ts';
 import { AddMarketplaceDialog } from './AddMarketplaceDialog.tsx';
 import { PluginDetail } from './PluginDetail.tsx';

@@ -1,4 +1,4 @@
-import { plainErrorText, systemErrorText } from '../kit/plainErrorText.ts';
+import { plainErrorText, systemErrorText } from '../kit/text/plainErrorText.ts';
 
 /** What the main process said, when it is a short line for people; otherwise nothing, and the caller says it itself. */
 export function ipcErrorText(error: unknown): string {

@@ -1,6 +1,6 @@
 import { isExploreTool, normalizeToolName, type AgentTool } from '../../protocol/toolCalls.ts';
 import { isObject, trimmedText } from '../../protocol/values.ts';
-import { plainErrorText } from '../kit/plainErrorText.ts';
+import { plainErrorText } from '../kit/text/plainErrorText.ts';
 import type { ActivityItem, CallMarks, ToolActivityRow, TranscriptRow } from './types.ts';
 import { changeRows, withFields } from './rowList.ts';
 

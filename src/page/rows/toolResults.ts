@@ -1,7 +1,7 @@
 import { UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
 import { cleanOutput } from '../../protocol/terminalText.ts';
 import { isFilledText, isObject, objectsIn, parseJsonObject, trimmedText } from '../../protocol/values.ts';
-import { plainErrorText } from '../kit/plainErrorText.ts';
+import { plainErrorText } from '../kit/text/plainErrorText.ts';
 import type { McpToolRow, TerminalCommandRow } from './types.ts';
 import { firstNonBlank, isToolRefusal, toolErrorDisplayText, type ToolArguments } from './toolLabels.ts';
 

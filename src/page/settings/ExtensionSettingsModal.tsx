@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import { X } from 'lucide-react';
-import { IconButton } from '../kit/Button.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
-import { showModal } from '../kit/showModal.ts';
+import { IconButton } from '../kit/controls/Button.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { PanelErrorBoundary } from '../kit/controls/PanelErrorBoundary.tsx';
+import { showModal } from '../kit/overlays/showModal.ts';
 import { SettingsView, type SettingsViewProps } from './SettingsView.tsx';
 import './ExtensionSettingsModal.css';
 

@@ -1,5 +1,5 @@
 import type { SharedSettings } from '../../protocol/settings.ts';
-import { Button } from '../kit/Button.tsx';
+import { Button } from '../kit/controls/Button.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { SettingsChoice } from './SettingsChoice.tsx';
 import { SignInButton } from './SignInButton.tsx';

@@ -1,8 +1,8 @@
 import type { GatewayDescriptor } from '../../protocol/settingsRequests.ts';
 import { CODEX_HELP_URL } from '../../protocol/publisherAddresses.ts';
-import { Button } from '../kit/Button.tsx';
-import { LinkButton } from '../kit/LinkButton.tsx';
-import { Spinner } from '../kit/Spinner.tsx';
+import { Button } from '../kit/controls/Button.tsx';
+import { LinkButton } from '../kit/controls/LinkButton.tsx';
+import { Spinner } from '../kit/controls/Spinner.tsx';
 import { CodexAccountList } from './codex/CodexAccountList.tsx';
 import { NothingReceived } from './NothingReceived.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';

@@ -2,13 +2,13 @@ import { memo, useState } from 'react';
 import { Brain } from 'lucide-react';
 import { isModelEnabled } from '../../protocol/modelValues.ts';
 import type { ModelOption } from '../../protocol/settingsRequests.ts';
-import { Icon } from '../kit/Icon.tsx';
-import { RevealedName } from '../kit/RevealedName.tsx';
-import { SearchField } from '../kit/SearchField.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { RevealedName } from '../kit/text/RevealedName.tsx';
+import { SearchField } from '../kit/controls/SearchField.tsx';
 import { NothingReceived } from './NothingReceived.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { useSettings } from './SettingsScreen.ts';
-import { Switch } from '../kit/Switch.tsx';
+import { Switch } from '../kit/controls/Switch.tsx';
 import type { SettingsTabProps } from './settingsTabs.tsx';
 import './ModelsSettings.css';
 

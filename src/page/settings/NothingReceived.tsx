@@ -1,4 +1,4 @@
-import { LinkButton } from '../kit/LinkButton.tsx';
+import { LinkButton } from '../kit/controls/LinkButton.tsx';
 import { SettingsNote } from './SettingsCard.tsx';
 import type { SettingsTabProps } from './settingsTabs.tsx';
 

@@ -1,6 +1,6 @@
 import type { PublicPlan } from '../../protocol/backend.ts';
-import { Button } from '../kit/Button.tsx';
-import { usdText } from '../kit/usdText.ts';
+import { Button } from '../kit/controls/Button.tsx';
+import { usdText } from '../kit/text/usdText.ts';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { SignInButton } from './SignInButton.tsx';
 import { useSettings } from './SettingsScreen.ts';

@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import { RevealedName } from '../kit/RevealedName.tsx';
+import { RevealedName } from '../kit/text/RevealedName.tsx';
 import './SettingsCard.css';
 
 interface SettingsCardProps {

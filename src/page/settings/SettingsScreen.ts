@@ -10,8 +10,8 @@ import type {
   SettingsRequestType,
 } from '../../protocol/settingsRequests.ts';
 import { isObject, pathOf, trimmedText } from '../../protocol/values.ts';
-import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
-import { LatestRequest } from '../kit/LatestRequest.ts';
+import { invokeErrorMessage } from '../kit/requests/invokeErrorMessage.ts';
+import { LatestRequest } from '../kit/requests/LatestRequest.ts';
 import { SIGNED_IN_BY_TOKEN } from '../state/account.ts';
 import { isPayloadForWorkspace } from '../state/modelValues.ts';
 import { holdQueues } from '../state/messageQueue.ts';

@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { RefreshCw, Settings, UserRound } from 'lucide-react';
-import { Button } from '../kit/Button.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { hasGoneOn } from '../kit/lastInput.ts';
-import { PanelNote } from '../kit/PanelNote.tsx';
-import { Spinner } from '../kit/Spinner.tsx';
+import { Button } from '../kit/controls/Button.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { hasGoneOn } from '../keyboard/lastInput.ts';
+import { PanelNote } from '../kit/controls/PanelNote.tsx';
+import { Spinner } from '../kit/controls/Spinner.tsx';
 import type { ChatTheme } from '../state/appState.ts';
 import { useAppStore } from '../state/useApp.ts';
 import { SettingsNote } from './SettingsCard.tsx';

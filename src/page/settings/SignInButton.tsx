@@ -1,4 +1,4 @@
-import { Button } from '../kit/Button.tsx';
+import { Button } from '../kit/controls/Button.tsx';
 import { useSettings } from './SettingsScreen.ts';
 import type { SettingsTabProps } from './settingsTabs.tsx';
 

@@ -6,7 +6,7 @@ import type {
   SettingsRequestType,
 } from '../../protocol/settingsRequests.ts';
 import { isObject } from '../../protocol/values.ts';
-import { plainErrorText } from '../kit/plainErrorText.ts';
+import { plainErrorText } from '../kit/text/plainErrorText.ts';
 import type { PageWindow } from './pageWindow.ts';
 
 const TIMEOUT_MS = 20_000;

@@ -14,7 +14,7 @@ import type {
 } from '../rows/types.ts';
 import type { ConversationRecord, EditDraft } from './conversationRecord.ts';
 import type { PluginPageRequest } from './pluginCommands.ts';
-import type { ReadingPosition } from '../kit/readingPosition.ts';
+import type { ReadingPosition } from '../kit/scrolling/readingPosition.ts';
 
 /** A loaded conversation. What the main process keeps for the page without looking into it has its types here. */
 export type Conversation = Omit<DesktopSession, 'chat' | 'messageQueue'> & {

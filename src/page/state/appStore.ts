@@ -2,7 +2,7 @@ import type { BackendStateUpdate, DesktopBootstrap } from '../../protocol/backen
 import type { OrvanteelDesktop, OrvanteelHost } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
 import { isObject } from '../../protocol/values.ts';
-import { sideKeyOf } from '../kit/sideKeyOf.ts';
+import { sideKeyOf } from '../kit/storage/sideKeyOf.ts';
 import { applySettingsToAppState, isCurrentModelsReply, isPayloadForWorkspace } from './modelValues.ts';
 import { initialState, type Conversation } from './appState.ts';
 import { Account } from './account.ts';

@@ -1,6 +1,6 @@
 import type { InlineImage, TabMention } from '../../protocol/messages.ts';
-import { mentionLabel } from '../kit/mentionLabel.ts';
-import { hasTexts } from '../kit/storedJson.ts';
+import { mentionLabel } from '../kit/text/mentionLabel.ts';
+import { hasTexts } from '../kit/storage/storedJson.ts';
 import type { ComposerRestoreRequest } from '../rows/types.ts';
 import type { EditDraft } from './conversationRecord.ts';
 import { isSameData } from './isSameData.ts';

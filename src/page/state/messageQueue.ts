@@ -2,7 +2,7 @@ import { normalizeMode } from '../../protocol/conversation.ts';
 import type { QueuedMessage } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
 import type { QueueHold, RestorablePayload } from './conversationRecord.ts';
-import { remember } from '../kit/remember.ts';
+import { remember } from '../kit/storage/remember.ts';
 import type { PageState } from './pageState.ts';
 import type { PageWindow } from './pageWindow.ts';
 import type { ComposerDraft } from './composerDraft.ts';

@@ -1,7 +1,7 @@
 import { OVERTAKEN_FILE, type WorkspaceChangeEvent } from '../../protocol/workspaceFiles.ts';
 import type { Off } from '../../protocol/off.ts';
-import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
-import { watchWorkspace } from '../kit/watchWorkspace.ts';
+import { invokeErrorMessage } from '../kit/requests/invokeErrorMessage.ts';
+import { watchWorkspace } from '../kit/requests/watchWorkspace.ts';
 import type { PageState } from './pageState.ts';
 import { workbenchId, workspaceRoot } from './selectors.ts';
 import {

@@ -1,8 +1,8 @@
 import type { DesktopBootstrap } from '../../protocol/backend.ts';
 import type { OrvanteelDesktop } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
-import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
-import type { ReadingPosition } from '../kit/readingPosition.ts';
+import { invokeErrorMessage } from '../kit/requests/invokeErrorMessage.ts';
+import type { ReadingPosition } from '../kit/scrolling/readingPosition.ts';
 import type { TranscriptRow } from '../rows/types.ts';
 import { withEntry, type AppShellState, type Conversation } from './appState.ts';
 import {

@@ -1,8 +1,8 @@
 import type { OrvanteelTexts, OrvanteelWindow } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
-import { isWritingIn, isWritingWithin } from '../kit/keepFocus.ts';
-import { hasGoneOn, untilWordEnds, untilWritingPauses } from '../kit/lastInput.ts';
-import { onPageEnd } from '../kit/onPageEnd.ts';
+import { isWritingIn, isWritingWithin } from '../keyboard/keepFocus.ts';
+import { hasGoneOn, untilWordEnds, untilWritingPauses } from '../keyboard/lastInput.ts';
+import { onPageEnd } from '../kit/storage/onPageEnd.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
 

@@ -1,5 +1,5 @@
 import type { MenuAction } from '../../protocol/paneShortcuts.ts';
-import { isDialogOpen } from '../kit/isDialogOpen.ts';
+import { isDialogOpen } from '../keyboard/isDialogOpen.ts';
 import { parsePluginCommand, startsWithPluginCommand, type PluginPageRequest } from './pluginCommands.ts';
 import { PLUGINS_SLASH_ACTION, REMOTE_SLASH_ACTION, type SlashAction } from './slashActions.ts';
 import type { AppShellState, Conversation } from './appState.ts';

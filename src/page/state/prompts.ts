@@ -13,7 +13,7 @@ import { withEntry } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { Preferences } from './preferences.ts';
 import type { Runs } from './runs.ts';
-import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../kit/requests/invokeErrorMessage.ts';
 import { isCurrentRunning, obstacleToPlan, workspaceRoot } from './selectors.ts';
 
 interface ApprovalAnswer {

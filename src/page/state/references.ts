@@ -8,7 +8,7 @@ import {
   type BrowserElementReference,
   type QuoteReference,
 } from '../../protocol/quotesAndElements.ts';
-import type { TranscriptQuote } from '../kit/transcriptQuote.ts';
+import type { TranscriptQuote } from '../kit/overlays/transcriptQuote.ts';
 import type { PageState } from './pageState.ts';
 import type { ComposerDraft } from './composerDraft.ts';
 import type { Runs } from './runs.ts';

@@ -43,8 +43,8 @@ import {
   type RunFacts,
 } from './conversationRecord.ts';
 import { makeQueuedMessage } from './composerDraft.ts';
-import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
-import { plainErrorText } from '../kit/plainErrorText.ts';
+import { invokeErrorMessage } from '../kit/requests/invokeErrorMessage.ts';
+import { plainErrorText } from '../kit/text/plainErrorText.ts';
 import {
   enabledModels,
   isCurrentBusy,

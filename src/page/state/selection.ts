@@ -10,7 +10,7 @@ import type { ConversationList } from './conversationList.ts';
 import type { Preferences } from './preferences.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import type { SettingsClient } from './SettingsClient.ts';
-import { rememberReadingPosition } from '../kit/readingPosition.ts';
+import { rememberReadingPosition } from '../kit/scrolling/readingPosition.ts';
 import {
   isConversationHidden,
   repositoriesOf,

@@ -2,7 +2,7 @@ import type { DesktopBootstrap } from '../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
 import { isNeverSubmittedSummary, previewOf, sortSidebarEntries } from '../../protocol/sidebarEntries.ts';
-import { sideKeyOf } from '../kit/sideKeyOf.ts';
+import { sideKeyOf } from '../kit/storage/sideKeyOf.ts';
 import type { Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { ConversationList } from './conversationList.ts';

@@ -11,7 +11,7 @@ import type { Off } from '../../protocol/off.ts';
 import type { WorkbenchState } from '../../protocol/workbench.ts';
 import type { AppShellState, Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
-import { invokeErrorMessage } from '../kit/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../kit/requests/invokeErrorMessage.ts';
 import { isSameData } from './isSameData.ts';
 import { isCurrentRunning, runningConversations } from './selectors.ts';
 import { settledRows } from './shownRows.ts';

@@ -1,5 +1,5 @@
-import { remember } from '../kit/remember.ts';
-import { hasTexts, storedItems } from '../kit/storedJson.ts';
+import { remember } from '../kit/storage/remember.ts';
+import { hasTexts, storedItems } from '../kit/storage/storedJson.ts';
 import { EMPTY_RECORD, type ConversationRecord } from './conversationRecord.ts';
 import type { PageState } from './pageState.ts';
 import type { PageWindow } from './pageWindow.ts';

@@ -1,4 +1,4 @@
-import { ConfirmDialog } from '../kit/ConfirmDialog.tsx';
+import { ConfirmDialog } from '../kit/overlays/ConfirmDialog.tsx';
 import { useApp, useAppStore } from '../state/useApp.ts';
 
 /** Asks about text that would be lost with its tab, its conversation or the window. */

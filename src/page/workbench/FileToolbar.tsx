@@ -1,8 +1,8 @@
 import { Folder, FolderTree, Save, SquareArrowOutUpRight } from 'lucide-react';
-import { Button, IconButton } from '../kit/Button.tsx';
-import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { PathText } from '../kit/PathText.tsx';
+import { Button, IconButton } from '../kit/controls/Button.tsx';
+import { FileTypeIcon } from '../kit/controls/FileTypeIcon.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { PathText } from '../kit/text/PathText.tsx';
 import { useAppStore } from '../state/useApp.ts';
 import {
   changeTab,

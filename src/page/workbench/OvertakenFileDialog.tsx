@@ -1,4 +1,4 @@
-import { ConfirmDialog } from '../kit/ConfirmDialog.tsx';
+import { ConfirmDialog } from '../kit/overlays/ConfirmDialog.tsx';
 import { useApp, useAppStore } from '../state/useApp.ts';
 
 /** Asks which text stays, where a file was changed on the disk while its user was writing in it. */

@@ -1,9 +1,9 @@
 import { useId, type KeyboardEvent, type MouseEvent, type MouseEventHandler, type ReactNode } from 'react';
 import { X } from 'lucide-react';
-import { IconButton } from '../kit/Button.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { leaveFocus } from '../kit/keepFocus.ts';
-import { RevealedName } from '../kit/RevealedName.tsx';
+import { IconButton } from '../kit/controls/Button.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { leaveFocus } from '../keyboard/keepFocus.ts';
+import { RevealedName } from '../kit/text/RevealedName.tsx';
 import './PanelTab.css';
 
 interface PanelTabProps {

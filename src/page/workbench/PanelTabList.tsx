@@ -1,5 +1,5 @@
 import { useEffect, useRef, type ReactNode } from 'react';
-import { useFocusAfterRemoval } from '../kit/useFocusAfterRemoval.ts';
+import { useFocusAfterRemoval } from '../keyboard/useFocusAfterRemoval.ts';
 import './PanelTabList.css';
 
 interface PanelTabListProps {

@@ -1,16 +1,16 @@
 import { useRef, type MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { Globe, Maximize2, MessageSquare, PanelRightClose, Plus } from 'lucide-react';
-import { Button, IconButton } from '../kit/Button.tsx';
-import { PaneButton } from '../kit/PaneButton.tsx';
-import { FileTypeIcon } from '../kit/FileTypeIcon.tsx';
-import { ForeignPicture } from '../kit/ForeignPicture.tsx';
-import { Icon } from '../kit/Icon.tsx';
-import { MenuItem, MenuSeparator, PopupMenu } from '../kit/PopupMenu.tsx';
-import { ALT_SHORTCUT_PREFIX } from '../kit/shortcutLabels.ts';
-import { Spinner } from '../kit/Spinner.tsx';
-import { useContextMenu } from '../kit/useContextMenu.ts';
-import { copyText } from '../kit/useCopy.ts';
+import { Button, IconButton } from '../kit/controls/Button.tsx';
+import { PaneButton } from '../kit/controls/PaneButton.tsx';
+import { FileTypeIcon } from '../kit/controls/FileTypeIcon.tsx';
+import { ForeignPicture } from '../kit/controls/ForeignPicture.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { MenuItem, MenuSeparator, PopupMenu } from '../kit/overlays/PopupMenu.tsx';
+import { ALT_SHORTCUT_PREFIX } from '../keyboard/shortcutLabels.ts';
+import { Spinner } from '../kit/controls/Spinner.tsx';
+import { useContextMenu } from '../kit/overlays/useContextMenu.ts';
+import { copyText } from '../kit/text/useCopy.ts';
 import { currentSideChats, isCurrentRunning } from '../state/selectors.ts';
 import { useApp, useAppStore } from '../state/useApp.ts';
 import { hasUnsavedChanges, type WorkbenchTab } from '../state/workbenchTabs.ts';
@@ -18,7 +18,7 @@ import { BrowserTakeOverButton } from './browser/BrowserTakeOver.tsx';
 import { newTabs, TAB_ICONS } from './newTabs.ts';
 import { PanelTab } from './PanelTab.tsx';
 import { PanelTabList } from './PanelTabList.tsx';
-import '../kit/HeaderBar.css';
+import '../kit/controls/HeaderBar.css';
 import './TabStrip.css';
 
 interface TabStripProps {

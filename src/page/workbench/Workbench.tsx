@@ -9,14 +9,14 @@ import {
   type ReactNode,
 } from 'react';
 import { FolderOpen } from 'lucide-react';
-import { Icon } from '../kit/Icon.tsx';
-import { keepKeyboard } from '../kit/keepKeyboard.ts';
-import { hasGoneOn } from '../kit/lastInput.ts';
-import { PanelErrorBoundary } from '../kit/PanelErrorBoundary.tsx';
-import { PanelNote } from '../kit/PanelNote.tsx';
-import { isMacPlatform } from '../kit/shortcutLabels.ts';
-import { Spinner } from '../kit/Spinner.tsx';
-import { Splitter } from '../kit/Splitter.tsx';
+import { Icon } from '../kit/controls/Icon.tsx';
+import { keepKeyboard } from '../keyboard/swallowWords.ts';
+import { hasGoneOn } from '../keyboard/lastInput.ts';
+import { PanelErrorBoundary } from '../kit/controls/PanelErrorBoundary.tsx';
+import { PanelNote } from '../kit/controls/PanelNote.tsx';
+import { isMacPlatform } from '../keyboard/shortcutLabels.ts';
+import { Spinner } from '../kit/controls/Spinner.tsx';
+import { Splitter } from '../kit/controls/Splitter.tsx';
 import {
   currentWorkbench,
   isProjectRunning,

@@ -14,7 +14,7 @@ import { BUILTIN_SLASH_ACTIONS, PLUGINS_SLASH_ACTION } from '../../../src/page/s
 import { SlashMenu } from '../../../src/page/chat/editor/SlashMenu.tsx';
 import { usePendingImages } from '../../../src/page/chat/editor/usePendingImages.ts';
 import { useSlashMenu } from '../../../src/page/chat/editor/useSlashMenu.ts';
-import { holdBackKeys } from '../../../src/page/kit/holdBackKeys.ts';
+import { holdBackKeys } from '../../../src/page/keyboard/holdBackKeys.ts';
 
 const commands: SlashCatalog['commands'] = [
   { name: 'Fix', slug: 'fix', scope: 'project', description: 'Find the fault and mend it' },

@@ -1,12 +1,12 @@
 import { useState } from 'react';
 import { BookOpen, CreditCard, LogIn, LogOut, Settings, Sparkles, UserRound } from 'lucide-react';
 import type { BackendUser } from '../../../protocol/backend.ts';
-import { Button, IconButton } from '../../kit/Button.tsx';
-import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
-import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
-import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { Button, IconButton } from '../../kit/controls/Button.tsx';
+import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
+import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
+import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import { accountIdentity } from './accountIdentity.ts';
 import { useUpdateState } from './useUpdateState.ts';
 import './AccountBox.css';

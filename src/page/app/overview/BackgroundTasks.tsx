@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { Check, ChevronRight, CircleStop, Minus, Square, X } from 'lucide-react';
 import { taskFailure, taskOutcome, type BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { StatusDot } from '../../kit/StatusDot.tsx';
-import { useNow } from '../../kit/useNow.ts';
-import { formatTaskElapsed } from '../../kit/taskElapsed.ts';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { StatusDot } from '../../kit/controls/StatusDot.tsx';
+import { useNow } from '../../kit/react/useNow.ts';
+import { formatTaskElapsed } from '../../kit/text/taskElapsed.ts';
 import { FINISHED_TASKS_SHOWN, finishedTasks, runningTasks, taskLabel } from './taskLists.ts';
 
 interface BackgroundTasksProps {

@@ -1,9 +1,9 @@
 import { Info } from 'lucide-react';
 import type { GitBranchInfo } from '../../../protocol/git.ts';
-import { BranchSearch } from '../../kit/BranchSearch.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
-import { MenuError } from '../../kit/WorkspaceOption.tsx';
+import { BranchSearch } from '../../kit/controls/BranchSearch.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
+import { MenuError } from '../../kit/controls/WorkspaceOption.tsx';
 import './BranchMenu.css';
 
 interface BranchMenuProps {

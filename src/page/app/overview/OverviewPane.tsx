@@ -3,9 +3,9 @@ import { ChevronDown, FileDiff, GitBranch, MessageCircle, Trash2 } from 'lucide-
 import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
 import type { GitLineStats } from '../../../protocol/git.ts';
 import type { SideChatListEntry } from '../../../protocol/sideChats.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { DiffStats } from '../../kit/DiffStats.tsx';
-import { Icon } from '../../kit/Icon.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { DiffStats } from '../../kit/controls/DiffStats.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 import { BackgroundTasks } from './BackgroundTasks.tsx';
 import { changeCountText } from './gitTexts.ts';
 import { RemoteControlRow } from './RemoteControlRow.tsx';

@@ -1,6 +1,6 @@
 import { TableOfContents } from 'lucide-react';
-import { PaneButton } from '../../kit/PaneButton.tsx';
-import { Icon } from '../../kit/Icon.tsx';
+import { PaneButton } from '../../kit/controls/PaneButton.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 import './OverviewToggle.css';
 
 interface OverviewToggleProps {

@@ -1,8 +1,8 @@
 import { useEffect, useState } from 'react';
 import { Check, ChevronRight, Copy, PowerOff, MonitorSmartphone } from 'lucide-react';
 import type { RemoteState } from '../../../protocol/remote.ts';
-import { Icon } from '../../kit/Icon.tsx';
-import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 
 const FEEDBACK_MS = 2400;
 const COPIED = 'Copied';

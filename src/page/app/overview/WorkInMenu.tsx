@@ -1,7 +1,7 @@
 import { Folder, FolderPlus, GitBranch } from 'lucide-react';
 import type { GitWorktree } from '../../../protocol/git.ts';
-import { MenuGroupLabel, MenuSeparator } from '../../kit/PopupMenu.tsx';
-import { MenuError, OptionList, WorkspaceOption } from '../../kit/WorkspaceOption.tsx';
+import { MenuGroupLabel, MenuSeparator } from '../../kit/overlays/PopupMenu.tsx';
+import { MenuError, OptionList, WorkspaceOption } from '../../kit/controls/WorkspaceOption.tsx';
 import { worktreeDetail } from './gitTexts.ts';
 
 interface WorkInMenuProps {

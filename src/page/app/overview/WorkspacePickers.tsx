@@ -1,7 +1,7 @@
 import type { MouseEvent } from 'react';
 import { Folder, FolderGit2, GitBranch } from 'lucide-react';
-import { Icon } from '../../kit/Icon.tsx';
-import { PickerButton } from '../../kit/PickerButton.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { PickerButton } from '../../kit/controls/PickerButton.tsx';
 
 interface WorkspacePickersProps {
   /** The repository has been read. */

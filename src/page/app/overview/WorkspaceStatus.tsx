@@ -1,7 +1,7 @@
 import { useState, type MouseEvent } from 'react';
-import { PopupMenu } from '../../kit/PopupMenu.tsx';
-import { totalStats } from '../../kit/totalStats.ts';
-import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
+import { totalStats } from '../../kit/controls/totalStats.ts';
+import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import { orderedBranches } from '../../workbench/gitReview/branches.ts';
 import { BranchMenu } from './BranchMenu.tsx';
 import { branchHolders, workspaceErrorText, worktreeLabels } from './gitTexts.ts';

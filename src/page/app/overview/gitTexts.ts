@@ -1,6 +1,6 @@
 import type { GitWorktree } from '../../../protocol/git.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 
 // How the state of a repository reads.
 

@@ -1,7 +1,7 @@
 import { useEffect, useMemo, useState } from 'react';
 import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/git.ts';
-import { oneAtATime } from '../../kit/oneAtATime.ts';
-import { watchWorkspace } from '../../kit/watchWorkspace.ts';
+import { oneAtATime } from '../../kit/requests/oneAtATime.ts';
+import { watchWorkspace } from '../../kit/requests/watchWorkspace.ts';
 import { workspaceErrorText } from './gitTexts.ts';
 
 interface WorkspaceStatusOptions {

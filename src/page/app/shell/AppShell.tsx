@@ -1,12 +1,12 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import { flushSync } from 'react-dom';
 import type { PaneAction } from '../../../protocol/paneShortcuts.ts';
-import { classNames } from '../../kit/classNames.ts';
-import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
-import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
-import { Splitter } from '../../kit/Splitter.tsx';
-import { TooltipLayer } from '../../kit/TooltipLayer.tsx';
-import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
+import { classNames } from '../../kit/react/classNames.ts';
+import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
+import { PanelErrorBoundary } from '../../kit/controls/PanelErrorBoundary.tsx';
+import { Splitter } from '../../kit/controls/Splitter.tsx';
+import { TooltipLayer } from '../../kit/overlays/TooltipLayer.tsx';
+import { useFocusOfHidden } from '../../keyboard/hiddenPanes.ts';
 import { ExtensionSettingsModal } from '../../settings/ExtensionSettingsModal.tsx';
 import type { AppShellState } from '../../state/appState.ts';
 import { effectiveTheme, selectedConversation, workspaceName, workspaceRoot } from '../../state/selectors.ts';

@@ -7,7 +7,7 @@ import type { TranscriptListProps } from '../../chat/transcript/TranscriptList.t
 import { useImagePreviews, useRowsWithPreviews } from '../../chat/transcript/useMcpImagePreviews.ts';
 import type { ReplyRow, TranscriptRow } from '../../rows/types.ts';
 import { isSummaryMessage } from '../../../protocol/messages.ts';
-import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
 import type { Conversation } from '../../state/appState.ts';
 import type { AppStore } from '../../state/appStore.ts';
 import { openEdit } from '../../state/messageEdits.ts';

@@ -1,8 +1,8 @@
 import { X } from 'lucide-react';
-import { returnToComposer } from '../../chat/composer/returnToComposer.ts';
+import { returnToComposer } from '../../keyboard/returnToComposer.ts';
 import { LongText } from '../../chat/markdown/LongText.tsx';
-import { Button, IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
+import { Button, IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 import { currentRecord, isCurrentBusy, shownError } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import './ErrorBanner.css';

@@ -1,6 +1,6 @@
 import { useState } from 'react';
-import { say } from '../../kit/say.ts';
-import { useFocusOfHidden } from '../../kit/useFocusOfHidden.ts';
+import { say } from '../../kit/text/say.ts';
+import { useFocusOfHidden } from '../../keyboard/hiddenPanes.ts';
 import { AccountBox } from '../account/AccountBox.tsx';
 import { Sidebar, type SidebarCallbacks } from '../sidebar/Sidebar.tsx';
 import { isStarting } from './centreContent.ts';

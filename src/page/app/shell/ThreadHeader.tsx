@@ -1,21 +1,21 @@
 import { flushSync } from 'react-dom';
 import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
 import { isPlaceholderTitle } from '../../../protocol/sidebarEntries.ts';
-import { PaneButton } from '../../kit/PaneButton.tsx';
-import { Icon } from '../../kit/Icon.tsx';
+import { PaneButton } from '../../kit/controls/PaneButton.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 import {
   ALT_SHORTCUT_PREFIX,
   CONTROL_SHORTCUT_PREFIX,
   PRIMARY_SHORTCUT_PREFIX,
-} from '../../kit/shortcutLabels.ts';
+} from '../../keyboard/shortcutLabels.ts';
 import { OverviewToggle } from '../overview/OverviewToggle.tsx';
 import type { AppShellState } from '../../state/appState.ts';
 import { selectedConversation } from '../../state/selectors.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';
 import { centreContent } from './centreContent.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
-import '../../kit/HeaderBar.css';
-import { RevealedName } from '../../kit/RevealedName.tsx';
+import '../../kit/controls/HeaderBar.css';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import './ThreadHeader.css';
 
 interface ThreadHeaderProps {

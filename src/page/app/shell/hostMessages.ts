@@ -1,6 +1,6 @@
 import { useEffect } from 'react';
 import { isObject, textOf } from '../../../protocol/values.ts';
-import { handlePageActions, type PageAction } from '../../kit/pageActions.ts';
+import { handlePageActions, type PageAction } from '../../kit/requests/pageActions.ts';
 import type { AppStore } from '../../state/appStore.ts';
 
 type Act = (app: AppStore, message: Record<string, unknown>) => void;

@@ -1,6 +1,6 @@
 import type { MouseEvent } from 'react';
 import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
-import { isWebAddress, openExternal } from '../../kit/openExternal.ts';
+import { isWebAddress, openExternal } from '../../kit/requests/openExternal.ts';
 import type { AppStore } from '../../state/appStore.ts';
 import { fileList, workspaceRoot } from '../../state/selectors.ts';
 import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';

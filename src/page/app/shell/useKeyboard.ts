@@ -1,11 +1,11 @@
 import { useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { isEditingKey, matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
-import { isEditable } from '../../kit/isEditable.ts';
-import { isDialogOpen } from '../../kit/isDialogOpen.ts';
-import { noteUserAsks } from '../../kit/keepFocus.ts';
-import { isMacPlatform } from '../../kit/shortcutLabels.ts';
-import { useLatest } from '../../kit/useLatest.ts';
+import { isEditable } from '../../keyboard/isEditable.ts';
+import { isDialogOpen } from '../../keyboard/isDialogOpen.ts';
+import { noteUserAsks } from '../../keyboard/keepFocus.ts';
+import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { useAppStore } from '../../state/useApp.ts';
 
 /** What lies above the composer takes the keys for itself. */

@@ -1,7 +1,7 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
-import { isBusyOutside } from '../../kit/lastInput.ts';
-import { useLatest } from '../../kit/useLatest.ts';
+import { isBusyOutside } from '../../keyboard/lastInput.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { focusInto } from './ThreadHeader.tsx';
 import type { PaneLayout } from './usePaneLayout.ts';
 

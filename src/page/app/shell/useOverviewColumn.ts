@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
-import { classNames } from '../../kit/classNames.ts';
-import { useLatest } from '../../kit/useLatest.ts';
+import { classNames } from '../../kit/react/classNames.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { useDelayedMount } from './useDelayedMount.ts';
 import { useOverviewFit } from './useOverviewFit.ts';
 

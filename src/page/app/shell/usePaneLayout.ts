@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { remember } from '../../kit/remember.ts';
-import { useLatest } from '../../kit/useLatest.ts';
-import { useWindowSize } from '../../kit/useWindowSize.ts';
+import { remember } from '../../kit/storage/remember.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
+import { useWindowSize } from '../../kit/overlays/useWindowSize.ts';
 import {
   fitPaneSizes,
   overlayPaneWidth,

@@ -3,10 +3,10 @@ import { Archive, ArchiveRestore, Ellipsis, FolderGit2, PencilLine, Pin } from '
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
 import { isNeverSubmittedSummary } from '../../../protocol/sidebarEntries.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
-import { RevealedName } from '../../kit/RevealedName.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import type { SessionTarget } from '../../state/conversationList.ts';
 import type { SidebarMenuTarget } from './SidebarMenus.tsx';
 import { conversationDisplayTitle, isDraftSummary } from './sidebarRows.ts';

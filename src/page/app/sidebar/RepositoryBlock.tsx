@@ -1,8 +1,8 @@
 import type { DragEvent, MouseEvent, ReactNode } from 'react';
 import { ChevronRight, Ellipsis, Folder, FolderOpen, SquarePen } from 'lucide-react';
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 import { ProjectName } from '../ProjectName.tsx';
 import { nameWithPlace } from '../projectPlaces.ts';
 import type { SidebarMenuTarget } from './SidebarMenus.tsx';

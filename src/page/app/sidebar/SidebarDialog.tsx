@@ -1,9 +1,9 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import { Button } from '../../kit/Button.tsx';
-import { ConfirmDialog } from '../../kit/ConfirmDialog.tsx';
-import { ModalActions, ModalDialog } from '../../kit/ModalDialog.tsx';
-import { TextField } from '../../kit/TextField.tsx';
+import { Button } from '../../kit/controls/Button.tsx';
+import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
+import { ModalActions, ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
+import { TextField } from '../../kit/controls/TextField.tsx';
 import type { SessionTarget } from '../../state/conversationList.ts';
 import type { SidebarCallbacks } from './Sidebar.tsx';
 import { conversationDisplayTitle } from './sidebarRows.ts';

@@ -19,10 +19,10 @@ import {
 } from 'lucide-react';
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
 import { isNeverSubmittedSummary } from '../../../protocol/sidebarEntries.ts';
-import { Icon } from '../../kit/Icon.tsx';
-import type { Point } from '../../kit/placement.ts';
-import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import type { Point } from '../../kit/overlays/placement.ts';
+import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
 import type { SessionTarget } from '../../state/conversationList.ts';
 import type { SidebarCallbacks } from './Sidebar.tsx';
 import type { SidebarDialogState } from './SidebarDialog.tsx';

@@ -1,5 +1,5 @@
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import { storedJson } from '../../kit/storedJson.ts';
+import { storedJson } from '../../kit/storage/storedJson.ts';
 
 // In which order the user has put the projects: their ids.
 

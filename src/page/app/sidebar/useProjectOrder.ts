@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
 import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import { remember } from '../../kit/remember.ts';
+import { remember } from '../../kit/storage/remember.ts';
 import {
   moveProjectInOrder,
   readProjectOrder,

@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { version } from '../../../../package.json';
-import { Button } from '../../kit/Button.tsx';
-import { ModalActions, ModalDialog } from '../../kit/ModalDialog.tsx';
-import { copyText } from '../../kit/useCopy.ts';
+import { Button } from '../../kit/controls/Button.tsx';
+import { ModalActions, ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
+import { copyText } from '../../kit/text/useCopy.ts';
 
 export function AboutDialog({ onClose }: { onClose: () => void }) {
   const [status, setStatus] = useState('');

@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState, type FocusEvent, type KeyboardEvent } from 'react';
-import { useLatest } from '../../kit/useLatest.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { LogoMark } from '../Logo.tsx';
 import { WINDOW_MENU_LABELS } from './MenuBar.tsx';
 import { AboutDialog } from './AboutDialog.tsx';

@@ -1,6 +1,6 @@
 import { useEffect, useState, type MouseEvent, type ReactNode } from 'react';
-import { NOTICING_MS } from '../../kit/pressOnce.ts';
-import { goToComposer, returnToComposer } from '../composer/returnToComposer.ts';
+import { NOTICING_MS } from '../../keyboard/pressOnce.ts';
+import { goToComposer, returnToComposer } from '../../keyboard/returnToComposer.ts';
 
 /** The buttons by which a card is answered. They go with the answer, and another card may lie there then, which a key or the
  *  mouse was not meant for. */

@@ -1,8 +1,8 @@
 import { useCallback, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { classNames } from '../../kit/classNames.ts';
-import { HiddenSign } from '../../kit/RevealedName.tsx';
-import { revealHidden } from '../../kit/revealHidden.ts';
-import { useLatest } from '../../kit/useLatest.ts';
+import { classNames } from '../../kit/react/classNames.ts';
+import { HiddenSign } from '../../kit/text/RevealedName.tsx';
+import { revealHidden } from '../../kit/text/revealHidden.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { LongText } from '../markdown/LongText.tsx';
 import './ConsentText.css';
 

@@ -1,6 +1,6 @@
 import type { FileEditLine } from '../../../protocol/toolCalls.ts';
 import type { FileEditProgressRow } from '../../rows/types.ts';
-import { StatusDot } from '../../kit/StatusDot.tsx';
+import { StatusDot } from '../../kit/controls/StatusDot.tsx';
 import { FileHeader } from '../code/FileHeader.tsx';
 import './Card.css';
 import './FileEditProgressCard.css';

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react';
 import { ChevronDown, ChevronRight } from 'lucide-react';
-import { Icon } from '../../kit/Icon.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 import './FoldHeader.css';
 
 interface FoldHeaderProps {

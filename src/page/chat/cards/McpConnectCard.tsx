@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { CircleAlert, CircleCheck, CircleMinus } from 'lucide-react';
-import { Badge } from '../../kit/Badge.tsx';
-import { Button } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { PluginIcon } from '../../kit/PluginIcon.tsx';
+import { Badge } from '../../kit/controls/Badge.tsx';
+import { Button } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { PluginIcon } from '../../kit/controls/PluginIcon.tsx';
 import type { AnswersByQuestion, QuestionRow } from '../../rows/types.ts';
 import { connectPhase, connectPhaseLabel, type ConnectChoice, type ConnectPhase } from './connectPhase.ts';
 import './Card.css';

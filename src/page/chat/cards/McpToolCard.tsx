@@ -1,11 +1,11 @@
 import { useMemo, useState, type ReactNode } from 'react';
 import { Braces, CircleCheck, CircleX, Clock, File, ScrollText, ShieldCheck } from 'lucide-react';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
-import { Button, IconButton } from '../../kit/Button.tsx';
-import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { RevealedName } from '../../kit/RevealedName.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
+import { Button, IconButton } from '../../kit/controls/Button.tsx';
+import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
 import type { McpToolRow } from '../../rows/types.ts';
 import { CardActions } from './CardActions.tsx';
 import { LongText } from '../markdown/LongText.tsx';

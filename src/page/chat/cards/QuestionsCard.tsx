@@ -2,12 +2,12 @@ import { Fragment, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ChevronDown, ChevronRight, Circle, CircleCheck, Square, SquareCheck } from 'lucide-react';
 import type { Question } from '../../../protocol/prompts.ts';
-import { Button, IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { lineOf } from '../../kit/lineOf.ts';
-import { remember } from '../../kit/remember.ts';
-import { storedJson } from '../../kit/storedJson.ts';
-import { takeStrayEnter } from '../../kit/strayEnter.ts';
+import { Button, IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { lineOf } from '../../kit/text/lineOf.ts';
+import { remember } from '../../kit/storage/remember.ts';
+import { storedJson } from '../../kit/storage/storedJson.ts';
+import { takeStrayEnter } from '../../keyboard/strayEnter.ts';
 import { LongText } from '../markdown/LongText.tsx';
 import type { AnswersByQuestion } from '../../rows/types.ts';
 import {
@@ -20,7 +20,7 @@ import {
   withOtherOption,
   type Selections,
 } from './questionAnswers.ts';
-import { returnToComposer } from '../composer/returnToComposer.ts';
+import { returnToComposer } from '../../keyboard/returnToComposer.ts';
 import { CardActions } from './CardActions.tsx';
 import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';

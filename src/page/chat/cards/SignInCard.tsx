@@ -1,7 +1,7 @@
 import { X } from 'lucide-react';
-import { Button, IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { carryOut } from '../../kit/pageActions.ts';
+import { Button, IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { carryOut } from '../../kit/requests/pageActions.ts';
 import type { AuthCardRow } from '../../rows/types.ts';
 import './Card.css';
 import './UsageLimitCard.css';

@@ -1,11 +1,11 @@
 import { useState } from 'react';
 import { Check, ChevronDown, ChevronRight, CircleX, Copy, SquareTerminal } from 'lucide-react';
-import { Button, IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { lineOf } from '../../kit/lineOf.ts';
-import { RevealedNames } from '../../kit/RevealedName.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
-import { useCopy } from '../../kit/useCopy.ts';
+import { Button, IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { lineOf } from '../../kit/text/lineOf.ts';
+import { RevealedNames } from '../../kit/text/RevealedName.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
+import { useCopy } from '../../kit/text/useCopy.ts';
 import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
 import { readEndOfOutput, useEndOfOutput, type CommandStatus } from './backgroundTasks.ts';
 import { CardActions } from './CardActions.tsx';

@@ -10,8 +10,8 @@ import {
   ListTodo,
   type LucideIcon,
 } from 'lucide-react';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 import { LongText } from '../markdown/LongText.tsx';
 import type { TodoItem } from '../../rows/types.ts';
 import './Card.css';

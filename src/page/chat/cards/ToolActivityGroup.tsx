@@ -1,7 +1,7 @@
 import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
-import { classNames } from '../../kit/classNames.ts';
-import { lineOf } from '../../kit/lineOf.ts';
-import { RevealedNames } from '../../kit/RevealedName.tsx';
+import { classNames } from '../../kit/react/classNames.ts';
+import { lineOf } from '../../kit/text/lineOf.ts';
+import { RevealedNames } from '../../kit/text/RevealedName.tsx';
 import type { ToolActivityRow } from '../../rows/types.ts';
 import { readActivity, activitySummaryTitle, type ActivityEntry } from './activityEntries.ts';
 import { FoldHeader } from './FoldHeader.tsx';

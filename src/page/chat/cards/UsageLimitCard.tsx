@@ -1,8 +1,8 @@
 import { X } from 'lucide-react';
-import { Button, IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { usdText } from '../../kit/usdText.ts';
-import { carryOut } from '../../kit/pageActions.ts';
+import { Button, IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { usdText } from '../../kit/text/usdText.ts';
+import { carryOut } from '../../kit/requests/pageActions.ts';
 import type { LimitCardRow } from '../../rows/types.ts';
 import './Card.css';
 import './UsageLimitCard.css';

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
-import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { isSameData } from '../../state/isSameData.ts';
 
 const BACKGROUND_TASK_POLL_MS = 1500;

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { Check, ChevronsDownUp, ChevronsUpDown, Copy } from 'lucide-react';
 import { escapeHtml } from '../../../protocol/values.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { useCopy } from '../../kit/useCopy.ts';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { useCopy } from '../../kit/text/useCopy.ts';
 import { highlightCached, transcriptOptions } from './highlight.ts';
 import { HighlightedCode } from './HighlightedCode.tsx';
 import { useHighlightedLines } from './useHighlightedLines.ts';

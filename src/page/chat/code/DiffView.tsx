@@ -1,12 +1,12 @@
 import { useEffect, useMemo, useState } from 'react';
 import { ChevronsDownUp, ChevronsUpDown } from 'lucide-react';
 import { escapeHtml } from '../../../protocol/values.ts';
-import { Badge } from '../../kit/Badge.tsx';
-import { IconButton } from '../../kit/Button.tsx';
-import { classNames } from '../../kit/classNames.ts';
-import { DiffStats } from '../../kit/DiffStats.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { needsManyFonts } from '../../kit/manyFonts.ts';
+import { Badge } from '../../kit/controls/Badge.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { classNames } from '../../kit/react/classNames.ts';
+import { DiffStats } from '../../kit/controls/DiffStats.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { needsManyFonts } from '../../kit/text/manyFonts.ts';
 import { FileHeader } from './FileHeader.tsx';
 import type { DiffContent, DiffLine } from '../../rows/types.ts';
 import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';

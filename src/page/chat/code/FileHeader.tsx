@@ -1,8 +1,8 @@
 import type { ReactNode } from 'react';
-import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
-import { RevealedName } from '../../kit/RevealedName.tsx';
+import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import { fileHref } from '../cards/FileLink.tsx';
-import { carryOut } from '../../kit/pageActions.ts';
+import { carryOut } from '../../kit/requests/pageActions.ts';
 
 interface FileHeaderProps {
   /** A press opens the file; without one there is nothing to press. */

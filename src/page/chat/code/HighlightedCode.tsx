@@ -1,8 +1,8 @@
 import { useLayoutEffect, useMemo, useRef } from 'react';
-import { needsManyFonts } from '../../kit/manyFonts.ts';
-import { markSigns } from '../../kit/revealHidden.ts';
-import { drawInTurn } from '../../kit/TextInTurn.tsx';
-import '../../kit/RevealedName.css';
+import { needsManyFonts } from '../../kit/text/manyFonts.ts';
+import { markSigns } from '../../kit/text/revealHidden.ts';
+import { drawInTurn } from '../../kit/text/TextInTurn.tsx';
+import '../../kit/text/RevealedName.css';
 import './HighlightedCode.css';
 
 let policy: TrustedTypePolicy | undefined;

@@ -1,8 +1,8 @@
 import { useRef } from 'react';
 import { ImagePlus } from 'lucide-react';
 import type { InlineImage } from '../../../protocol/messages.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 import { ImageRow } from '../editor/ImageRow.tsx';
 import type { MessageEditor } from './useMessageEditor.ts';
 

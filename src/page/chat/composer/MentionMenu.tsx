@@ -1,5 +1,5 @@
 import { EditorMenu } from '../editor/EditorMenu.tsx';
-import { fileIconUrl } from '../../kit/fileIcon.ts';
+import { fileIconUrl } from '../../kit/controls/fileIcon.ts';
 import type { MentionMenuState } from './useMentionMenu.ts';
 import './MentionMenu.css';
 

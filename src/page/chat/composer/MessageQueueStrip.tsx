@@ -9,11 +9,11 @@ import {
   Trash2,
   type LucideIcon,
 } from 'lucide-react';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { lineOf } from '../../kit/lineOf.ts';
-import { say } from '../../kit/say.ts';
-import { Spinner } from '../../kit/Spinner.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { lineOf } from '../../kit/text/lineOf.ts';
+import { say } from '../../kit/text/say.ts';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
 import type { QueuedMessage } from '../../rows/types.ts';
 import './MessageQueueStrip.css';
 

@@ -1,9 +1,9 @@
 import { memo } from 'react';
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import { chipByKind, quoteTooltip } from '../editor/chips.ts';
-import { fileIconUrl } from '../../kit/fileIcon.ts';
-import { RevealedName } from '../../kit/RevealedName.tsx';
-import { carryOut } from '../../kit/pageActions.ts';
+import { fileIconUrl } from '../../kit/controls/fileIcon.ts';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
+import { carryOut } from '../../kit/requests/pageActions.ts';
 import { LongText } from '../markdown/LongText.tsx';
 import { splitMessageText, type MentionSegment } from '../editor/messageText.ts';
 

@@ -1,9 +1,9 @@
 import { memo, useState } from 'react';
 import { Bot, ListTodo, MessageCircleQuestionMark } from 'lucide-react';
 import { CHAT_MODES, type ChatMode } from '../../../protocol/conversation.ts';
-import { Icon } from '../../kit/Icon.tsx';
-import { PickerButton } from '../../kit/PickerButton.tsx';
-import { MenuRadioItem, PopupMenu } from '../../kit/PopupMenu.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { PickerButton } from '../../kit/controls/PickerButton.tsx';
+import { MenuRadioItem, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 
 const LOOKS: Record<ChatMode, { label: string; icon: typeof Bot }> = {
   agent: { label: 'Agent', icon: Bot },

@@ -1,8 +1,8 @@
 import { ArrowLeft, Check } from 'lucide-react';
 import { getBaseModelValue } from '../../../protocol/modelValues.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { Switch } from '../../kit/Switch.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { Switch } from '../../kit/controls/Switch.tsx';
 import { compactTokenCount } from '../../state/modelValues.ts';
 import type { ModelEntry, ModelProfile, ModelProfileOption, ModelValue } from '../../rows/types.ts';
 import { effectiveModelOptions, effortHint, profileBaseModel, withModelOption } from './modelProfiles.ts';

@@ -1,10 +1,10 @@
 import { memo, useMemo, useState, type KeyboardEvent } from 'react';
 import { Brain, Check, Settings, SlidersHorizontal } from 'lucide-react';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { PickerButton } from '../../kit/PickerButton.tsx';
-import { PopupMenu } from '../../kit/PopupMenu.tsx';
-import { carryOut } from '../../kit/pageActions.ts';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { PickerButton } from '../../kit/controls/PickerButton.tsx';
+import { PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
+import { carryOut } from '../../kit/requests/pageActions.ts';
 import type { ModelEntry, ModelProfile, ModelValue } from '../../rows/types.ts';
 import { ModelOptionsEditor } from './ModelOptionsEditor.tsx';
 import { describeModelRow, modelSearchText, type ActiveModel, type ModelRow } from './modelProfiles.ts';

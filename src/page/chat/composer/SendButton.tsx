@@ -1,6 +1,6 @@
 import { ArrowUp } from 'lucide-react';
-import { Icon } from '../../kit/Icon.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
 import './SendButton.css';
 
 interface SendButtonProps {

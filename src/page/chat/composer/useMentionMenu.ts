@@ -4,7 +4,7 @@ import type { ChipEditor } from '../editor/ChipEditor.ts';
 import type { EditorMenuItem } from '../editor/EditorMenu.tsx';
 import { findMentionTrigger } from '../editor/mentionTrigger.ts';
 import { useMenuKeys } from '../editor/useMenuKeys.ts';
-import { mentionLabel } from '../../kit/mentionLabel.ts';
+import { mentionLabel } from '../../kit/text/mentionLabel.ts';
 import { isTypedPath } from './isTypedPath.ts';
 import { useMentionHits, type FindMentions } from './useMentionHits.ts';
 

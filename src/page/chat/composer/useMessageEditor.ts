@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type DragEvent } from 'react';
 import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
-import { takeStrayEnter } from '../../kit/strayEnter.ts';
+import { takeStrayEnter } from '../../keyboard/strayEnter.ts';
 import { ChipEditor, type ChipEditorEvents, type EditorContent } from '../editor/ChipEditor.ts';
 import { imageLimitMessage } from '../../state/modelValues.ts';
 import { chooseImages } from '../editor/imageAttachment.ts';

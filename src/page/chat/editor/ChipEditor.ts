@@ -1,7 +1,7 @@
 import { normalizeReferences } from '../../../protocol/messageReferences.ts';
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import { findSkillId } from '../../../protocol/skillIds.ts';
-import { isBusyOutside } from '../../kit/lastInput.ts';
+import { isBusyOutside } from '../../keyboard/lastInput.ts';
 import {
   chipByKind,
   chipText,

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { classNames } from '../../kit/classNames.ts';
+import { classNames } from '../../kit/react/classNames.ts';
 import type { ChipEditor, ChipEditorEvents } from './ChipEditor.ts';
 import './ChipEditorField.css';
 

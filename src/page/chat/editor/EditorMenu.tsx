@@ -1,8 +1,8 @@
 import { useEffect, useRef, type ReactNode } from 'react';
-import { classNames } from '../../kit/classNames.ts';
-import { RevealedName, RevealedNames } from '../../kit/RevealedName.tsx';
-import { useLatest } from '../../kit/useLatest.ts';
-import '../../kit/Menu.css';
+import { classNames } from '../../kit/react/classNames.ts';
+import { RevealedName, RevealedNames } from '../../kit/text/RevealedName.tsx';
+import { useLatest } from '../../kit/react/useLatest.ts';
+import '../../kit/overlays/Menu.css';
 import './EditorMenu.css';
 
 export interface EditorMenuItem {

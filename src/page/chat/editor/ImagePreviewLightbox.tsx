@@ -1,11 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
 import { Check, CircleAlert, Copy, Download, X } from 'lucide-react';
-import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { showModal } from '../../kit/showModal.ts';
+import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { showModal } from '../../kit/overlays/showModal.ts';
 import { dataUrlToPngBlob, downloadName } from './imageAttachment.ts';
-import '../../kit/ModalDialog.css';
+import '../../kit/overlays/ModalDialog.css';
 import './ImagePreviewLightbox.css';
 
 const RESULT_SHOWN_MS = 1500;

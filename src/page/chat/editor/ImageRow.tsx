@@ -1,8 +1,8 @@
 import { X } from 'lucide-react';
 import type { InlineImage } from '../../../protocol/messages.ts';
-import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
+import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
 import type { PendingImage } from './PendingImages.ts';
 import './ImageRow.css';
 

@@ -1,5 +1,5 @@
 import { Box, SquareSlash, Zap } from 'lucide-react';
-import { Icon } from '../../kit/Icon.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 import { EditorMenu } from './EditorMenu.tsx';
 import type { SlashMenuState } from './useSlashMenu.ts';
 

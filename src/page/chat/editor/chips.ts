@@ -1,9 +1,9 @@
 import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
 import { cutText, isObject, parseJsonObject } from '../../../protocol/values.ts';
-import { fileIconUrl } from '../../kit/fileIcon.ts';
-import { revealSigns } from '../../kit/revealHidden.ts';
-import { carryOut } from '../../kit/pageActions.ts';
-import '../../kit/RevealedName.css';
+import { fileIconUrl } from '../../kit/controls/fileIcon.ts';
+import { revealSigns } from '../../kit/text/revealHidden.ts';
+import { carryOut } from '../../kit/requests/pageActions.ts';
+import '../../kit/text/RevealedName.css';
 import './chips.css';
 
 /** A slash action that waits in the editor for the text it is given. It is never stored or sent. */

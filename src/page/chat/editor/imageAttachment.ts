@@ -1,6 +1,6 @@
 import { READ_IMAGE_TYPES, type InlineImage } from '../../../protocol/messages.ts';
 import { isSoonDrawn } from '../../../protocol/svgDrawing.ts';
-import { isSoonDrawnAt } from '../../kit/isSoonDrawnAt.ts';
+import { isSoonDrawnAt } from '../../kit/controls/isSoonDrawnAt.ts';
 import { imageLimitMessage } from '../../state/modelValues.ts';
 import { pictureInWorker } from './pictureInWorker.ts';
 

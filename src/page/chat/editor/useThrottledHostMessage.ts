@@ -1,5 +1,5 @@
 import { useCallback, useRef } from 'react';
-import { carryOut } from '../../kit/pageActions.ts';
+import { carryOut } from '../../kit/requests/pageActions.ts';
 
 const PAUSE_MS = 2000;
 

@@ -1,6 +1,6 @@
 import { Fragment, memo } from 'react';
-import { needsManyFonts, partsInTurn } from '../../kit/manyFonts.ts';
-import { TextInTurn } from '../../kit/TextInTurn.tsx';
+import { needsManyFonts, partsInTurn } from '../../kit/text/manyFonts.ts';
+import { TextInTurn } from '../../kit/text/TextInTurn.tsx';
 import { partsOfLongText, partsOfManyLines } from './longTexts.ts';
 import './LongText.css';
 

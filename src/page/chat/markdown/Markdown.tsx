@@ -10,8 +10,8 @@ import {
 import { jsx, jsxs } from 'react/jsx-runtime';
 import { toJsxRuntime, type Components } from 'hast-util-to-jsx-runtime';
 import { Square, SquareCheck } from 'lucide-react';
-import { Icon } from '../../kit/Icon.tsx';
-import { TextInTurn } from '../../kit/TextInTurn.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { TextInTurn } from '../../kit/text/TextInTurn.tsx';
 import { directionOf } from './textDirection.ts';
 import { linesFor } from './longTexts.ts';
 import { LONGEST_PARAGRAPH } from './markdownBlocks.ts';

@@ -1,9 +1,9 @@
 import { createContext, useContext, useEffect, type ReactNode } from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
-import { RevealedName, RevealedNames } from '../../kit/RevealedName.tsx';
-import { needsManyFonts, partsInTurn } from '../../kit/manyFonts.ts';
-import { TextInTurn } from '../../kit/TextInTurn.tsx';
-import { carryOut } from '../../kit/pageActions.ts';
+import { RevealedName, RevealedNames } from '../../kit/text/RevealedName.tsx';
+import { needsManyFonts, partsInTurn } from '../../kit/text/manyFonts.ts';
+import { TextInTurn } from '../../kit/text/TextInTurn.tsx';
+import { carryOut } from '../../kit/requests/pageActions.ts';
 import { CodeBlock, prepareCodeBlock } from '../code/CodeBlock.tsx';
 import { CodeSkeleton } from '../code/CodeSkeleton.tsx';
 import { fileLinkTarget, looksLikePath, shortFileName } from './fileLinks.ts';

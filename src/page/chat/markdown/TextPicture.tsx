@@ -9,9 +9,9 @@ import {
 } from 'react';
 import { Image } from 'lucide-react';
 import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
-import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { isWebAddress } from '../../kit/openExternal.ts';
+import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import { Store } from '../../state/store.ts';
 import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
 import './TextPicture.css';

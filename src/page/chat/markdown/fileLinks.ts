@@ -1,5 +1,5 @@
 import { parseNamedLine } from '../../../protocol/responseFileLink.ts';
-import { isWebAddress } from '../../kit/openExternal.ts';
+import { isWebAddress } from '../../kit/requests/openExternal.ts';
 
 /** The paths of each list, by their last part. */
 const filesOfList = new WeakMap<readonly string[], Map<string, string[]>>();

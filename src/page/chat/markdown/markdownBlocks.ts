@@ -1,7 +1,7 @@
 import type { Element, ElementContent, Properties, Text } from 'hast';
 import MarkdownIt, { type StateBlock, type Token } from 'markdown-it';
 import footnotes from 'markdown-it-footnote';
-import { needsManyFonts, partsInTurn } from '../../kit/manyFonts.ts';
+import { needsManyFonts, partsInTurn } from '../../kit/text/manyFonts.ts';
 import { readHtml, type HtmlPart } from './htmlParts.ts';
 import { linesFor, partsOfLongText, partsOfManyLines } from './longTexts.ts';
 import { setDirections } from './textDirection.ts';

@@ -12,10 +12,10 @@ import type {
   SideTurnView,
 } from '../../../protocol/sideChats.ts';
 import { isObject } from '../../../protocol/values.ts';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
-import { remember } from '../../kit/remember.ts';
-import { sideKeyOf } from '../../kit/sideKeyOf.ts';
-import { storedItems, storedJson } from '../../kit/storedJson.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
+import { remember } from '../../kit/storage/remember.ts';
+import { sideKeyOf } from '../../kit/storage/sideKeyOf.ts';
+import { storedItems, storedJson } from '../../kit/storage/storedJson.ts';
 import { approvedPlanOf, findPlan } from '../../rows/liveTranscript.ts';
 import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
 import { isSameData } from '../../state/isSameData.ts';

@@ -4,11 +4,11 @@ import { resolveDesktopContextUsageMetadata } from '../../../protocol/contextWin
 import type { ChatMode } from '../../../protocol/conversation.ts';
 import type { ApprovalPrompt } from '../../../protocol/prompts.ts';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
-import { sideKeyOf } from '../../kit/sideKeyOf.ts';
-import { plainErrorText } from '../../kit/plainErrorText.ts';
-import { Button } from '../../kit/Button.tsx';
-import { useElementRef } from '../../kit/useElementRef.ts';
-import { useScrollFollow } from '../../kit/useScrollFollow.ts';
+import { sideKeyOf } from '../../kit/storage/sideKeyOf.ts';
+import { plainErrorText } from '../../kit/text/plainErrorText.ts';
+import { Button } from '../../kit/controls/Button.tsx';
+import { useElementRef } from '../../kit/react/useElementRef.ts';
+import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
 import type { MessageEdits } from '../../state/messageEdits.ts';
 import { findModelEntry, imageLimitMessage } from '../../state/modelValues.ts';
 import { useApp, useAppStore } from '../../state/useApp.ts';

@@ -1,5 +1,5 @@
 import type { Off } from '../../../protocol/off.ts';
-import { sideKeyOf } from '../../kit/sideKeyOf.ts';
+import { sideKeyOf } from '../../kit/storage/sideKeyOf.ts';
 import type { AppStore } from '../../state/appStore.ts';
 import { obstacleToPlan } from '../../state/selectors.ts';
 import { KEPT_TEXTS, SideChat } from './SideChat.ts';

@@ -1,6 +1,6 @@
 import type { Key, KeyboardEvent, ReactNode, RefObject } from 'react';
-import { isEditable } from '../../kit/isEditable.ts';
-import { isMacPlatform } from '../../kit/shortcutLabels.ts';
+import { isEditable } from '../../keyboard/isEditable.ts';
+import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
 import { ChatComposer, type ChatComposerProps } from '../composer/ChatComposer.tsx';
 import { JumpToLatestButton } from './JumpToLatestButton.tsx';
 import { Narration } from './Narration.tsx';

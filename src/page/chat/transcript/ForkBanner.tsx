@@ -1,6 +1,6 @@
 import { GitBranch, X } from 'lucide-react';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
 
 export function ForkBanner({ onDismiss }: { onDismiss?: () => void }) {
   return (

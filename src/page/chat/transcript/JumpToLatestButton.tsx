@@ -1,6 +1,6 @@
 import { ArrowDown } from 'lucide-react';
-import { Icon } from '../../kit/Icon.tsx';
-import { returnToComposer } from '../composer/returnToComposer.ts';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { returnToComposer } from '../../keyboard/returnToComposer.ts';
 import './JumpToLatestButton.css';
 
 interface JumpToLatestButtonProps {

@@ -1,8 +1,8 @@
 import { memo, type ReactNode } from 'react';
 import { Info } from 'lucide-react';
 import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
-import { Icon } from '../../kit/Icon.tsx';
-import { carryOut } from '../../kit/pageActions.ts';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { carryOut } from '../../kit/requests/pageActions.ts';
 import { useCommandStatus } from '../cards/backgroundTasks.ts';
 import { FileEditProgressCard } from '../cards/FileEditProgressCard.tsx';
 import { McpConnectCard } from '../cards/McpConnectCard.tsx';

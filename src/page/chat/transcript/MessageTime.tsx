@@ -1,5 +1,5 @@
 import { useEffect, useRef, useState } from 'react';
-import { formatDateTime, relativeTimeText } from '../../kit/relativeTime.ts';
+import { formatDateTime, relativeTimeText } from '../../kit/text/relativeTime.ts';
 
 /** How long ago a message came. It is worked out again when the user turns to the message, not by a clock. */
 export function MessageTime({ at }: { at: string }) {

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { say } from '../../kit/say.ts';
+import { say } from '../../kit/text/say.ts';
 import type { TranscriptRow } from '../../rows/types.ts';
 import { TurnNarrator } from './TurnNarrator.ts';
 

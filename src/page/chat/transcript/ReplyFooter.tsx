@@ -1,8 +1,8 @@
 import { Check, Copy, GitBranch } from 'lucide-react';
-import { IconButton } from '../../kit/Button.tsx';
-import { classNames } from '../../kit/classNames.ts';
-import { Icon } from '../../kit/Icon.tsx';
-import { useCopy } from '../../kit/useCopy.ts';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { classNames } from '../../kit/react/classNames.ts';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { useCopy } from '../../kit/text/useCopy.ts';
 import type { TurnFooter } from '../../rows/types.ts';
 import { MessageTime } from './MessageTime.tsx';
 import './ReplyFooter.css';

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useRef, useState, type ReactNode } from 'react';
-import { lineOf } from '../../kit/lineOf.ts';
-import { PanelErrorBoundary } from '../../kit/PanelErrorBoundary.tsx';
+import { lineOf } from '../../kit/text/lineOf.ts';
+import { PanelErrorBoundary } from '../../kit/controls/PanelErrorBoundary.tsx';
 import type { TranscriptRow } from '../../rows/types.ts';
 import { ForkBanner } from './ForkBanner.tsx';
 import { EntryList, type Entry, type RowEntry } from './listEntries.ts';

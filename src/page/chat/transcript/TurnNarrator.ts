@@ -1,4 +1,4 @@
-import { lineOf } from '../../kit/lineOf.ts';
+import { lineOf } from '../../kit/text/lineOf.ts';
 import type { AskRow, ReplyRow, TranscriptRow } from '../../rows/types.ts';
 
 /** Who opens a conversation in the middle of a turn that is older has its text in the transcript. */

@@ -1,9 +1,9 @@
 import { useEffect } from 'react';
 import { Plus } from 'lucide-react';
-import { Button } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { useFocusAfterAction } from '../../kit/useFocusAfterAction.ts';
-import { useLatest } from '../../kit/useLatest.ts';
+import { Button } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { useFocusAfterAction } from '../../keyboard/useFocusAfterAction.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { SettingsNote } from '../SettingsCard.tsx';
 import { splitAccountLabel } from './usageTexts.ts';
 import { useCodexAccounts } from './useCodexAccounts.ts';

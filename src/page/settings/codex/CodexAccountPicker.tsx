@@ -1,12 +1,18 @@
 import { ChevronDown, ChevronRight, RotateCw, SquareTerminal } from 'lucide-react';
 import type { CodexAccountEntry, CodexUsageWindow } from '../../../protocol/codexAccounts.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { MenuGroupLabel, MenuItem, MenuRadioItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
-import { formatDateTime } from '../../kit/relativeTime.ts';
-import { useContextMenu } from '../../kit/useContextMenu.ts';
-import { useFocusAfterAction } from '../../kit/useFocusAfterAction.ts';
-import { useNow } from '../../kit/useNow.ts';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import {
+  MenuGroupLabel,
+  MenuItem,
+  MenuRadioItem,
+  MenuSeparator,
+  PopupMenu,
+} from '../../kit/overlays/PopupMenu.tsx';
+import { formatDateTime } from '../../kit/text/relativeTime.ts';
+import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
+import { useFocusAfterAction } from '../../keyboard/useFocusAfterAction.ts';
+import { useNow } from '../../kit/react/useNow.ts';
 import { codexUsage, refreshCodexUsage, useCodexUsage, useCodexUsageState } from './codexUsage.ts';
 import { useCodexAccounts } from './useCodexAccounts.ts';
 import {

@@ -1,5 +1,5 @@
 import type { CodexUsageReading, CodexUsageWindow } from '../../../protocol/codexAccounts.ts';
-import { relativeTimeText } from '../../kit/relativeTime.ts';
+import { relativeTimeText } from '../../kit/text/relativeTime.ts';
 
 const HOUR = 3600;
 const DAY = 24 * HOUR;

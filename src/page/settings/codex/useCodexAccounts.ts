@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { CodexAccountList } from '../../../protocol/codexAccounts.ts';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { noteAccountChange, useCodexUsageState } from './codexUsage.ts';
 
 /** The connected accounts, with the one that this conversation uses. They are read again whenever `revision` changes. */

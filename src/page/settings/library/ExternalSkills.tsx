@@ -1,6 +1,6 @@
 import { SettingsNote, SettingsRow } from '../SettingsCard.tsx';
 import { useSettings } from '../SettingsScreen.ts';
-import { Switch } from '../../kit/Switch.tsx';
+import { Switch } from '../../kit/controls/Switch.tsx';
 import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { shortenPathTail } from './itemKinds.ts';
 import type { ExternalSkillList } from './useExternalSkills.ts';

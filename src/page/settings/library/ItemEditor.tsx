@@ -1,7 +1,7 @@
 import { useEffect, useRef, type ReactNode, type RefObject } from 'react';
 import type { LibraryKind } from '../../../protocol/settingsRequests.ts';
-import { Button } from '../../kit/Button.tsx';
-import { LabelledField } from '../../kit/LabelledField.tsx';
+import { Button } from '../../kit/controls/Button.tsx';
+import { LabelledField } from '../../kit/controls/LabelledField.tsx';
 import { SettingsNote } from '../SettingsCard.tsx';
 import { kindTexts } from './itemKinds.ts';
 import { checkSkillFrontmatter } from './skillFrontMatter.ts';

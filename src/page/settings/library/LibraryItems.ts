@@ -1,7 +1,7 @@
 import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settingsRequests.ts';
-import { LatestRequest } from '../../kit/LatestRequest.ts';
-import { remember } from '../../kit/remember.ts';
-import { hasTexts, putAside, storedJson } from '../../kit/storedJson.ts';
+import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
+import { remember } from '../../kit/storage/remember.ts';
+import { hasTexts, putAside, storedJson } from '../../kit/storage/storedJson.ts';
 import { Store } from '../../state/store.ts';
 import type { SettingsScreen } from '../SettingsScreen.ts';
 import { applyCommandName, commandSlugFromPath, kindTexts, scopedItemKinds } from './itemKinds.ts';

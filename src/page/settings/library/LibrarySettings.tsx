@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react';
 import { useStore } from '../../state/useStore.ts';
 import { SettingsCard, SettingsRow } from '../SettingsCard.tsx';
 import { useSettings } from '../SettingsScreen.ts';
-import { Switch } from '../../kit/Switch.tsx';
+import { Switch } from '../../kit/controls/Switch.tsx';
 import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { ExternalSkills } from './ExternalSkills.tsx';
 import { scopedItemKinds } from './itemKinds.ts';

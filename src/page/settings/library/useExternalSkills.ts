@@ -1,8 +1,8 @@
 import { useCallback, useEffect, useState } from 'react';
 import type { ThirdPartyDiscovery } from '../../../protocol/settings.ts';
 import type { ExternalSkill } from '../../../protocol/settingsRequests.ts';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
-import { LatestRequest } from '../../kit/LatestRequest.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
+import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { useSettings, type SettingsScreen } from '../SettingsScreen.ts';
 
 export type ExternalSkillList = ReturnType<typeof useExternalSkills>;

@@ -1,7 +1,7 @@
 import { useEffect, useRef, useState, type SubmitEvent } from 'react';
 import type { McpServerConfig } from '../../../protocol/settingsRequests.ts';
-import { Button } from '../../kit/Button.tsx';
-import { LabelledField } from '../../kit/LabelledField.tsx';
+import { Button } from '../../kit/controls/Button.tsx';
+import { LabelledField } from '../../kit/controls/LabelledField.tsx';
 
 const EMPTY_FORM = { name: '', command: '', args: '', url: '' };
 

@@ -4,7 +4,7 @@ import type {
   ProjectMcpServer,
   SettingsRequests,
 } from '../../../protocol/settingsRequests.ts';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { withNewStatus } from '../settingsLists.ts';
 import type { SettingsScreen } from '../SettingsScreen.ts';
 

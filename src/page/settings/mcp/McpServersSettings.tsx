@@ -5,16 +5,16 @@ import type {
   McpServerStatus,
   ProjectMcpServer,
 } from '../../../protocol/settingsRequests.ts';
-import { Button, IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
-import { plainErrorText } from '../../kit/plainErrorText.ts';
-import { RevealedName } from '../../kit/RevealedName.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
+import { Button, IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
+import { plainErrorText } from '../../kit/text/plainErrorText.ts';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { ActionError } from '../ActionError.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from '../SettingsCard.tsx';
 import { useSettings } from '../SettingsScreen.ts';
-import { Switch } from '../../kit/Switch.tsx';
+import { Switch } from '../../kit/controls/Switch.tsx';
 import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { AddServerForm } from './AddServerForm.tsx';
 import './McpServersSettings.css';

@@ -1,8 +1,8 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { PageDialog } from '../../../protocol/guestPage.ts';
-import { Button } from '../../kit/Button.tsx';
-import { isGuest } from '../../kit/keepFocus.ts';
-import { TextField } from '../../kit/TextField.tsx';
+import { Button } from '../../kit/controls/Button.tsx';
+import { isGuest } from '../../keyboard/keepFocus.ts';
+import { TextField } from '../../kit/controls/TextField.tsx';
 import './BrowserDialog.css';
 
 interface BrowserDialogProps {

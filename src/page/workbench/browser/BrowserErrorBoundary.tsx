@@ -1,7 +1,7 @@
 import { Component, type ReactNode } from 'react';
 import { Globe } from 'lucide-react';
-import { Icon } from '../../kit/Icon.tsx';
-import { PanelNote } from '../../kit/PanelNote.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { PanelNote } from '../../kit/controls/PanelNote.tsx';
 
 export class BrowserErrorBoundary extends Component<{ children: ReactNode }, { message: string }> {
   override state = { message: '' };

@@ -3,9 +3,9 @@ import type { GuestElement, GuestElementEvents } from '../../../protocol/guestEl
 import type { PageDialog, PageDownload } from '../../../protocol/guestPage.ts';
 import type { Off } from '../../../protocol/off.ts';
 import type { Rect } from '../../../protocol/rect.ts';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
-import { LatestRequest } from '../../kit/LatestRequest.ts';
-import { copyText } from '../../kit/useCopy.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
+import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
+import { copyText } from '../../kit/text/useCopy.ts';
 import { BLANK_PAGE } from '../../state/browserTabs.ts';
 import { browserWindow } from '../../state/pageWindow.ts';
 import { Store } from '../../state/store.ts';

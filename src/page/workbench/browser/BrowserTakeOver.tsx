@@ -1,9 +1,9 @@
 import { useEffect, useLayoutEffect, useRef } from 'react';
 import { Hand } from 'lucide-react';
-import { Button } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { isGuest } from '../../kit/keepFocus.ts';
-import { keepKeyboard } from '../../kit/keepKeyboard.ts';
+import { Button } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { isGuest } from '../../keyboard/keepFocus.ts';
+import { keepKeyboard } from '../../keyboard/swallowWords.ts';
 import { takeOverTooltip, useBrowserAutomation, type BrowserAutomation } from './useBrowserAutomation.ts';
 import './BrowserTakeOver.css';
 

@@ -11,13 +11,13 @@ import {
   TabletSmartphone,
   X,
 } from 'lucide-react';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
-import { TextField } from '../../kit/TextField.tsx';
-import { useContextMenu } from '../../kit/useContextMenu.ts';
-import { isWebAddress } from '../../kit/openExternal.ts';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
+import { TextField } from '../../kit/controls/TextField.tsx';
+import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
+import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import type { BrowserPage, BrowserPageState } from './BrowserPage.ts';
 import './BrowserToolbar.css';
 

@@ -1,8 +1,8 @@
 import type { RefObject } from 'react';
 import { ChevronDown, ChevronUp, Search, X } from 'lucide-react';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { TextField } from '../../kit/TextField.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { TextField } from '../../kit/controls/TextField.tsx';
 import type { BrowserPage, BrowserPageState } from './BrowserPage.ts';
 import './FindBar.css';
 

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
-import { Button } from '../../kit/Button.tsx';
-import type { Size } from '../../kit/placement.ts';
+import { Button } from '../../kit/controls/Button.tsx';
+import type { Size } from '../../kit/overlays/placement.ts';
 import type { PickedElement } from './elementPicker.ts';
 import './InspectionCard.css';
 

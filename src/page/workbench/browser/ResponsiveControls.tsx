@@ -1,8 +1,8 @@
 import { useState } from 'react';
 import { Maximize, RotateCwSquare, Shrink } from 'lucide-react';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import type { Size } from '../../kit/placement.ts';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import type { Size } from '../../kit/overlays/placement.ts';
 import { OWN_SIZE, SIZE_LIMITS, typedSize, VIEWPORT_PRESETS } from './viewport.ts';
 import './ResponsiveControls.css';
 

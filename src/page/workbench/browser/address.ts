@@ -1,4 +1,4 @@
-import { isWebAddress } from '../../kit/openExternal.ts';
+import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import { BLANK_PAGE } from '../../state/browserTabs.ts';
 
 const LOCAL_ADDRESS = /^(localhost|127\.0\.0\.1|0\.0\.0\.0)(:\d+)?([/?#].*)?$/i;

@@ -1,7 +1,7 @@
 import type { InlineImage } from '../../../protocol/messages.ts';
 import type { Rect } from '../../../protocol/rect.ts';
 import { imageOfDataUrl, prepareImageAttachment } from '../../chat/editor/imageAttachment.ts';
-import type { Size } from '../../kit/placement.ts';
+import type { Size } from '../../kit/overlays/placement.ts';
 
 /** Around a picked element, so that one sees where it stands. */
 const MARGIN = 32;

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import type { BrowserControlState } from '../../../protocol/browser.ts';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 
 export interface BrowserAutomation {

@@ -1,4 +1,4 @@
-import type { Size } from '../../kit/placement.ts';
+import type { Size } from '../../kit/overlays/placement.ts';
 
 interface ViewportPreset extends Size {
   id: string;

@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { useLatest } from '../../kit/useLatest.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { FileEditor, type EditedFile, type EditorHost, type EditorLocation } from './FileEditor.ts';
 
 interface CodeEditorProps extends EditedFile, EditorHost {

@@ -2,15 +2,15 @@ import { lazy, Suspense, useRef, useState, type ReactNode } from 'react';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import type { ResponseFileLink } from '../../../protocol/responseFileLink.ts';
 import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
-import { classifyContextTarget, type ContextTarget } from '../../kit/contextTarget.ts';
-import { PanelNote } from '../../kit/PanelNote.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
-import { TextContextMenu } from '../../kit/TextContextMenu.tsx';
-import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { classifyContextTarget, type ContextTarget } from '../../kit/overlays/contextTarget.ts';
+import { PanelNote } from '../../kit/controls/PanelNote.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
+import { TextContextMenu } from '../../kit/overlays/TextContextMenu.tsx';
+import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import { isMarkdownPath } from '../../state/workbenchTabs.ts';
 import type { EditorLocation } from './FileEditor.ts';
 import { ImagePreview, type PreviewedImage } from './ImagePreview.tsx';
-import { useAskedFocus } from './useAskedFocus.ts';
+import { useAskedFocus } from '../../keyboard/askedFocus.ts';
 import './FilePreviewPane.css';
 
 // Both bring much code, of which the window needs nothing to start.

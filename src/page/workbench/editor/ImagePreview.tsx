@@ -1,8 +1,8 @@
 import { useMemo, useState } from 'react';
 import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
-import { ForeignPicture } from '../../kit/ForeignPicture.tsx';
-import { isSoonDrawnAt } from '../../kit/isSoonDrawnAt.ts';
-import { PanelNote } from '../../kit/PanelNote.tsx';
+import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
+import { isSoonDrawnAt } from '../../kit/controls/isSoonDrawnAt.ts';
+import { PanelNote } from '../../kit/controls/PanelNote.tsx';
 import './ImagePreview.css';
 
 export type PreviewedImage = NonNullable<FilePreview['image']>;

@@ -13,10 +13,10 @@ import { fileHref } from '../../chat/cards/FileLink.tsx';
 import { CodeBlock } from '../../chat/code/CodeBlock.tsx';
 import { codeBlockOf, Markdown } from '../../chat/markdown/Markdown.tsx';
 import { MissingPicture, PictureFolder, TextPicture } from '../../chat/markdown/TextPicture.tsx';
-import { isWebAddress, openExternal } from '../../kit/openExternal.ts';
+import { isWebAddress, openExternal } from '../../kit/requests/openExternal.ts';
 import { pathFromDocument } from '../../state/workspacePaths.ts';
 import type { EditorLocation } from './FileEditor.ts';
-import { useAskedFocus } from './useAskedFocus.ts';
+import { useAskedFocus } from '../../keyboard/askedFocus.ts';
 import './MarkdownPreview.css';
 
 interface MarkdownPreviewProps {

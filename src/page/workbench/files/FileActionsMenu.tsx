@@ -1,8 +1,8 @@
 import { Copy, FilePlus, FileText, FolderOpen, FolderPlus, Pencil, Trash2 } from 'lucide-react';
 import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
-import { Icon } from '../../kit/Icon.tsx';
-import { MenuItem, MenuSeparator } from '../../kit/PopupMenu.tsx';
-import { copyText } from '../../kit/useCopy.ts';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { MenuItem, MenuSeparator } from '../../kit/overlays/PopupMenu.tsx';
+import { copyText } from '../../kit/text/useCopy.ts';
 
 interface FileActionsMenuProps {
   /** None for the workspace itself. */

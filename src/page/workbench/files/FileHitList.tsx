@@ -1,6 +1,6 @@
 import { useEffect, useRef } from 'react';
-import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
-import { RevealedName } from '../../kit/RevealedName.tsx';
+import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import { FolderPath } from './FolderPath.tsx';
 import type { FileHits } from './useFileHits.ts';
 import './FileHitList.css';

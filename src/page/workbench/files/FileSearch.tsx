@@ -1,11 +1,11 @@
 import { useEffect, useRef, useState, type ReactNode } from 'react';
 import { Search, TextSearch } from 'lucide-react';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { hasGoneOn } from '../../kit/lastInput.ts';
-import { SEARCH_FILES_SHORTCUT_LABEL } from '../../kit/shortcutLabels.ts';
-import { Spinner } from '../../kit/Spinner.tsx';
-import { SearchField } from '../../kit/SearchField.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { hasGoneOn } from '../../keyboard/lastInput.ts';
+import { SEARCH_FILES_SHORTCUT_LABEL } from '../../keyboard/shortcutLabels.ts';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
+import { SearchField } from '../../kit/controls/SearchField.tsx';
 import type { FileSearchRequest } from '../../state/workbenchTabs.ts';
 import { FileHitList } from './FileHitList.tsx';
 import { TextSearchResults } from './TextSearchResults.tsx';

@@ -1,11 +1,11 @@
 import { memo, useEffect, useRef, useSyncExternalStore, type SyntheticEvent } from 'react';
 import { ChevronRight } from 'lucide-react';
 import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
-import { classNames } from '../../kit/classNames.ts';
-import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { RevealedName } from '../../kit/RevealedName.tsx';
-import { scrollToRow, Tree, treeItem } from '../../kit/Tree.tsx';
+import { classNames } from '../../kit/react/classNames.ts';
+import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
+import { scrollToRow, Tree, treeItem } from '../../kit/controls/Tree.tsx';
 import type { TreeRow, WorkspaceTree } from './WorkspaceTree.ts';
 import './FileTree.css';
 

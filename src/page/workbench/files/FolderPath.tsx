@@ -1,4 +1,4 @@
-import { RevealedName } from '../../kit/RevealedName.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import './FolderPath.css';
 
 /** Where a found file lies. In a narrow panel the beginning gives way: the end tells more. */

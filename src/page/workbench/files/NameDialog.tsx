@@ -1,8 +1,8 @@
 import { useEffect, useId, useRef, useState } from 'react';
-import { Button } from '../../kit/Button.tsx';
-import { ModalActions, ModalDialog } from '../../kit/ModalDialog.tsx';
-import { RevealedNames } from '../../kit/RevealedName.tsx';
-import { TextField } from '../../kit/TextField.tsx';
+import { Button } from '../../kit/controls/Button.tsx';
+import { ModalActions, ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
+import { RevealedNames } from '../../kit/text/RevealedName.tsx';
+import { TextField } from '../../kit/controls/TextField.tsx';
 import './NameDialog.css';
 
 interface NameDialogProps {

@@ -1,9 +1,9 @@
 import { useState } from 'react';
 import { Search } from 'lucide-react';
-import { Icon } from '../../kit/Icon.tsx';
-import { ModalDialog } from '../../kit/ModalDialog.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
-import { TextField } from '../../kit/TextField.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
+import { TextField } from '../../kit/controls/TextField.tsx';
 import { FileHitList } from './FileHitList.tsx';
 import { useFileHits } from './useFileHits.ts';
 import './QuickOpen.css';

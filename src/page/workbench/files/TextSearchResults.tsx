@@ -1,10 +1,10 @@
 import { useMemo, useState } from 'react';
 import { ChevronRight } from 'lucide-react';
 import type { TextSearchFile, TextSearchMatch, TextSearchResult } from '../../../protocol/workspaceFiles.ts';
-import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { RevealedName } from '../../kit/RevealedName.tsx';
-import { WindowedRows } from '../../kit/WindowedRows.tsx';
+import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
+import { WindowedRows } from '../../kit/scrolling/WindowedRows.tsx';
 import { FolderPath } from './FolderPath.tsx';
 import { HighlightedMatchText } from './HighlightedMatchText.tsx';
 

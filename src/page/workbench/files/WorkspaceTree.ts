@@ -1,8 +1,8 @@
 import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
 import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
 import type { Off } from '../../../protocol/off.ts';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
-import type { TreePlace } from '../../kit/Tree.tsx';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
+import type { TreePlace } from '../../kit/controls/Tree.tsx';
 import { Store } from '../../state/store.ts';
 import { movedPath } from '../../state/workspacePaths.ts';
 

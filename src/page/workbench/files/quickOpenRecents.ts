@@ -1,6 +1,6 @@
 import { isObject } from '../../../protocol/values.ts';
-import { remember } from '../../kit/remember.ts';
-import { storedJson } from '../../kit/storedJson.ts';
+import { remember } from '../../kit/storage/remember.ts';
+import { storedJson } from '../../kit/storage/storedJson.ts';
 
 const KEY = 'orvanteel.quickOpenRecents';
 const MOST_PER_WORKSPACE = 30;

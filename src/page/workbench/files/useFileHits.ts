@@ -1,6 +1,6 @@
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
 import type { QuickOpenHit } from '../../../protocol/workspaceFiles.ts';
-import { useLatest } from '../../kit/useLatest.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from './quickOpenRecents.ts';
 import { useSearch, type SearchOutcome } from './useSearch.ts';
 

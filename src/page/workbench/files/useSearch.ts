@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
-import { useLatest } from '../../kit/useLatest.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 
 interface SearchOptions<Found> {
   /** Another text is another search; null searches nothing. */

@@ -1,9 +1,9 @@
 import { memo, useId, useMemo, useState, type KeyboardEvent, type SyntheticEvent } from 'react';
 import { ChevronDown, ChevronRight, Folder, FolderOpen } from 'lucide-react';
-import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { RevealedName } from '../../kit/RevealedName.tsx';
-import { Tree, treeItem } from '../../kit/Tree.tsx';
+import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
+import { Tree, treeItem } from '../../kit/controls/Tree.tsx';
 import { buildChangeTree, changeTreeRows, levelsOf, type ChangeTreeRow } from './buildChangeTree.ts';
 import { FileButtons, FileMarks, titleOf, type FileActions } from './ReviewFile.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';

@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef } from 'react';
 import { stagedEntries } from '../../../protocol/git.ts';
-import { Button } from '../../kit/Button.tsx';
-import { PRIMARY_SHORTCUT_PREFIX } from '../../kit/shortcutLabels.ts';
+import { Button } from '../../kit/controls/Button.tsx';
+import { PRIMARY_SHORTCUT_PREFIX } from '../../keyboard/shortcutLabels.ts';
 import type { GitReview, GitReviewState } from './GitReview.ts';
 import './CommitBox.css';
 

@@ -14,9 +14,9 @@ import {
   type GitOperation,
   type GitSyncAction,
 } from '../../../protocol/git.ts';
-import { invokeErrorMessage } from '../../kit/invokeErrorMessage.ts';
-import { LatestRequest } from '../../kit/LatestRequest.ts';
-import { remember } from '../../kit/remember.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
+import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
+import { remember } from '../../kit/storage/remember.ts';
 import { shareUnchanged } from '../../state/shareUnchanged.ts';
 import { Store } from '../../state/store.ts';
 import { readRecentBranches, rememberRecentBranch } from './branches.ts';

@@ -1,12 +1,12 @@
 import { memo } from 'react';
 import { Check, ChevronDown, ChevronRight, FileText, Minus, Plus, Undo2 } from 'lucide-react';
 import type { GitFileDiff } from '../../../protocol/git.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Badge } from '../../kit/Badge.tsx';
-import { DiffStats } from '../../kit/DiffStats.tsx';
-import { FileTypeIcon } from '../../kit/FileTypeIcon.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { PathText } from '../../kit/PathText.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Badge } from '../../kit/controls/Badge.tsx';
+import { DiffStats } from '../../kit/controls/DiffStats.tsx';
+import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { PathText } from '../../kit/text/PathText.tsx';
 import { fileNameOf } from './buildChangeTree.ts';
 import { GitDiffBody } from './GitDiffBody.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';

@@ -11,15 +11,15 @@ import {
   Undo2,
 } from 'lucide-react';
 import type { GitSyncAction } from '../../../protocol/git.ts';
-import { BranchSearch } from '../../kit/BranchSearch.tsx';
-import { IconButton } from '../../kit/Button.tsx';
-import { DiffStats } from '../../kit/DiffStats.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { PickerButton } from '../../kit/PickerButton.tsx';
-import { MenuItem, MenuRadioItem, PopupMenu } from '../../kit/PopupMenu.tsx';
-import { Spinner } from '../../kit/Spinner.tsx';
-import { totalStats } from '../../kit/totalStats.ts';
-import { useContextMenu } from '../../kit/useContextMenu.ts';
+import { BranchSearch } from '../../kit/controls/BranchSearch.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { DiffStats } from '../../kit/controls/DiffStats.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { PickerButton } from '../../kit/controls/PickerButton.tsx';
+import { MenuItem, MenuRadioItem, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
+import { Spinner } from '../../kit/controls/Spinner.tsx';
+import { totalStats } from '../../kit/controls/totalStats.ts';
+import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import { branchDetail, orderedBranches, syncLabel } from './branches.ts';
 import { blockReason, type GitReview, type GitReviewHost, type GitReviewState } from './GitReview.ts';
 import { reviewedFiles, SCOPE_LABELS, SCOPES, type ReviewedFile } from './reviewedFiles.ts';

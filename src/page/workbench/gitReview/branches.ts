@@ -1,7 +1,7 @@
 import type { GitBranchInfo, GitChangesSnapshot } from '../../../protocol/git.ts';
 import { isFilledText } from '../../../protocol/values.ts';
-import { remember } from '../../kit/remember.ts';
-import { storedJson } from '../../kit/storedJson.ts';
+import { remember } from '../../kit/storage/remember.ts';
+import { storedJson } from '../../kit/storage/storedJson.ts';
 
 const MOST_RECENT = 10;
 const MINUTES_PER_DAY = 24 * 60;

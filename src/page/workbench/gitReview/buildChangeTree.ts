@@ -1,5 +1,5 @@
 import { compareNames } from '../../../protocol/nameOrder.ts';
-import type { TreePlace } from '../../kit/Tree.tsx';
+import type { TreePlace } from '../../kit/controls/Tree.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';
 
 interface ChangeTreeNode {

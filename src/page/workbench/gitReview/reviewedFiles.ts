@@ -7,7 +7,7 @@ import {
   type GitIndexAction,
   type GitLineStats,
 } from '../../../protocol/git.ts';
-import { totalStats } from '../../kit/totalStats.ts';
+import { totalStats } from '../../kit/controls/totalStats.ts';
 
 export const SCOPES: readonly GitDiffScope[] = ['uncommitted', 'staged', 'unstaged'];
 

@@ -1,5 +1,5 @@
 import type { QuickOpenHit } from '../../../protocol/workspaceFiles.ts';
-import { isWebAddress } from '../../kit/openExternal.ts';
+import { isWebAddress } from '../../kit/requests/openExternal.ts';
 
 /** What the typed text can mean. */
 export type FoundRow =

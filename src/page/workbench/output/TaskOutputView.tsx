@@ -1,11 +1,11 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Square } from 'lucide-react';
 import { taskFailure, taskOutcome, type BackgroundTaskState } from '../../../protocol/backgroundTasks.ts';
-import { IconButton } from '../../kit/Button.tsx';
-import { Icon } from '../../kit/Icon.tsx';
-import { StatusDot, type DotStatus } from '../../kit/StatusDot.tsx';
-import { formatTaskElapsed } from '../../kit/taskElapsed.ts';
-import { useLatest } from '../../kit/useLatest.ts';
+import { IconButton } from '../../kit/controls/Button.tsx';
+import { Icon } from '../../kit/controls/Icon.tsx';
+import { StatusDot, type DotStatus } from '../../kit/controls/StatusDot.tsx';
+import { formatTaskElapsed } from '../../kit/text/taskElapsed.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { addOutput, NO_OUTPUT, readUpToNow } from './taskOutput.ts';
 import './TaskOutputView.css';
 

@@ -4,10 +4,10 @@ import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ILinkHandler } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { matchPaneShortcut } from '../../../protocol/paneShortcuts.ts';
-import { isWebAddress } from '../../kit/openExternal.ts';
-import { isReadAloud, rememberReadAloud, saysReadAloud } from '../../kit/readAloud.ts';
-import { isMacPlatform } from '../../kit/shortcutLabels.ts';
-import { copyText } from '../../kit/useCopy.ts';
+import { isWebAddress } from '../../kit/requests/openExternal.ts';
+import { isReadAloud, rememberReadAloud, saysReadAloud } from '../../kit/text/readAloud.ts';
+import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
+import { copyText } from '../../kit/text/useCopy.ts';
 import { isTakenByMethod, takeMethodInput } from './methodInput.ts';
 import { onThemeChange, terminalTheme } from './terminalTheme.ts';
 

@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
-import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/PopupMenu.tsx';
-import { useContextMenu } from '../../kit/useContextMenu.ts';
-import { copyText } from '../../kit/useCopy.ts';
+import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
+import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
+import { copyText } from '../../kit/text/useCopy.ts';
 import { useAppStore } from '../../state/useApp.ts';
 import type { TerminalSurface } from './TerminalSurface.ts';
 import './TerminalView.css';

@@ -1,0 +1,278 @@
+import {
+  useLayoutEffect,
+  useRef,
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  type SyntheticEvent,
+} from 'react';
+import { createPortal } from 'react-dom';
+import { Check } from 'lucide-react';
+import { classNames } from '../react/classNames.ts';
+import { Icon } from '../controls/Icon.tsx';
+import { focusedBefore } from '../../keyboard/keepFocus.ts';
+import { TEXT_FIELD } from '../../keyboard/lastInput.ts';
+import { placeMenu, type Point } from './placement.ts';
+import { useLatest } from '../react/useLatest.ts';
+import { useWindowSize } from './useWindowSize.ts';
+import './Menu.css';
+import './PopupMenu.css';
+
+interface PopupMenuProps {
+  /** The top left corner, as far as the window has room. */
+  position: Point;
+  width?: number;
+  /** Keeps the menu inside the window. */
+  estimatedHeight?: number;
+  /** "above" stands on the trigger. */
+  placement?: 'below' | 'above';
+  /** What assistive technology calls the menu. */
+  label: string;
+  /** What opened it: a press there is left to its own click, and it gets the focus back. */
+  trigger?: HTMLElement | null;
+  /** "dialog" for what is more than a list of entries. */
+  role?: 'menu' | 'dialog';
+  onDismiss: () => void;
+  /** In place of `onDismiss`, for a menu that has something to leave first. */
+  onEscape?: () => void;
+  children: ReactNode;
+}
+
+export function PopupMenu({
+  position,
+  width = 232,
+  estimatedHeight = 260,
+  placement = 'below',
+  label,
+  trigger = null,
+  role,
+  onDismiss,
+  onEscape = onDismiss,
+  children,
+}: PopupMenuProps) {
+  const frameRef = useRef<HTMLDivElement>(null);
+  const latestTrigger = useLatest(trigger);
+  const dismiss = useLatest(onDismiss);
+  const escape = useLatest(onEscape);
+  const window = useWindowSize();
+
+  useLayoutEffect(() => {
+    const frame = frameRef.current!;
+    const before = focusedBefore(frame);
+    // A search field in the menu may have taken it already.
+    if (!frame.contains(document.activeElement)) frame.focus({ preventScroll: true });
+    const giveFocusBack = () => {
+      const { activeElement } = document;
+      const hasMovedOn = activeElement && activeElement !== document.body && !frame.contains(activeElement);
+      if (hasMovedOn) return;
+      // Who wrote when they pressed the trigger writes on.
+      const wasWriting = before?.matches(TEXT_FIELD) && !frame.contains(before);
+      if (wasWriting) returnFocus(before, latestTrigger.current);
+      else returnFocus(latestTrigger.current, before);
+    };
+    return giveFocusBack;
+  }, [latestTrigger]);
+
+  useLayoutEffect(() => {
+    const onPress = ({ target }: PointerEvent) => {
+      const own = [frameRef.current, latestTrigger.current];
+      if (!own.some(element => target instanceof Node && element?.contains(target))) dismiss.current();
+    };
+    const onKey = (event: globalThis.KeyboardEvent) => {
+      if (event.key !== 'Escape') return;
+      // Taken: whatever lies below the menu stays open.
+      event.preventDefault();
+      event.stopPropagation();
+      escape.current();
+    };
+    const onBlur = (event: FocusEvent) => {
+      if (event.target === globalThis.window) dismiss.current();
+    };
+    addEventListener('pointerdown', onPress);
+    addEventListener('keydown', onKey, true);
+    addEventListener('blur', onBlur);
+    return () => {
+      removeEventListener('pointerdown', onPress);
+      removeEventListener('keydown', onKey, true);
+      removeEventListener('blur', onBlur);
+    };
+  }, [dismiss, escape, latestTrigger]);
+
+  const above = placement === 'above' && trigger ? trigger.getBoundingClientRect().top : undefined;
+  const scale = largerText();
+  const size = { width: width * scale, height: estimatedHeight * scale };
+  const place = placeMenu(position, size, window, above);
+  return createPortal(
+    <MenuFrame
+      ref={frameRef}
+      role={role}
+      aria-label={label}
+      style={{ ...place, width: size.width }}
+      onKeyDown={event => {
+        if (event.key === 'Tab' && isLeaving(event, frameRef.current!)) {
+          // The menu stands at the end of the page; whoever leaves it goes on from what opened it.
+          if (event.shiftKey) event.preventDefault();
+          onDismiss();
+        }
+        moveFocus(event, frameRef.current);
+      }}
+      onPointerMove={focusPointedItem}
+      onBlur={({ relatedTarget }) => {
+        // Tab leads out of the menu.
+        const isInside = [frameRef.current, trigger].some(element => element?.contains(relatedTarget));
+        if (relatedTarget && !isInside) onDismiss();
+      }}
+    >
+      {children}
+    </MenuFrame>,
+    // What is outside of an open dialog can't be reached.
+    trigger?.closest('dialog') ?? document.body,
+  );
+}
+
+/** The sizes of menus are those for text of the usual size, whose root has 16 px. */
+const largerText = () => Math.max(1, parseFloat(getComputedStyle(document.documentElement).fontSize) / 16);
+
+/** The look of a menu, for owners that place and close it themselves. Nothing that happens inside reaches the
+ *  component that draws it: a click on an entry is none on the row behind. */
+function MenuFrame({ className, role = 'menu', ...props }: ComponentProps<'div'>) {
+  return (
+    <div
+      tabIndex={-1}
+      onPointerDown={stop}
+      onMouseDown={stop}
+      onClick={stop}
+      onDoubleClick={stop}
+      onContextMenu={event => {
+        event.preventDefault();
+        stop(event);
+      }}
+      {...props}
+      role={role}
+      className={classNames('menu-panel app-menu', className)}
+    />
+  );
+}
+
+interface MenuItemProps extends ItemContent {
+  danger?: boolean;
+  disabled?: boolean;
+  /** Makes it a checkbox, also when false. */
+  checked?: boolean;
+  title?: string;
+  onClick: () => void;
+}
+
+export function MenuItem({ danger, disabled, checked, title, onClick, ...content }: MenuItemProps) {
+  return (
+    <button
+      type="button"
+      role={checked === undefined ? 'menuitem' : 'menuitemcheckbox'}
+      aria-checked={checked}
+      className="menu-item"
+      data-danger={danger || undefined}
+      disabled={disabled}
+      title={title}
+      onClick={onClick}
+    >
+      <ItemContent {...content} marked={checked} />
+    </button>
+  );
+}
+
+interface MenuRadioItemProps extends ItemContent {
+  selected: boolean;
+  disabled?: boolean;
+  title?: string;
+  onClick: () => void;
+}
+
+export function MenuRadioItem({ selected, disabled, title, onClick, ...content }: MenuRadioItemProps) {
+  return (
+    <button
+      type="button"
+      role="menuitemradio"
+      aria-checked={selected}
+      className="menu-item"
+      disabled={disabled}
+      title={title}
+      onClick={onClick}
+    >
+      <ItemContent {...content} marked={selected} />
+    </button>
+  );
+}
+
+export function MenuGroupLabel({ children }: { children: ReactNode }) {
+  return <div className="menu-group-label">{children}</div>;
+}
+
+export function MenuSeparator() {
+  return <div role="separator" className="menu-separator" />;
+}
+
+interface ItemContent {
+  icon?: ReactNode;
+  label: ReactNode;
+  /** Such as "Ctrl+C". */
+  shortcut?: string;
+}
+
+function ItemContent({ icon, label, shortcut, marked }: ItemContent & { marked?: boolean }) {
+  return (
+    <>
+      {icon}
+      <span className="menu-item-label">{label}</span>
+      {shortcut && <kbd>{shortcut}</kbd>}
+      {marked && <Icon of={Check} />}
+    </>
+  );
+}
+
+function enabledMenuButtons(menu: Element | null): HTMLButtonElement[] {
+  return [...(menu?.querySelectorAll<HTMLButtonElement>('button:not(:disabled)') ?? [])];
+}
+
+/** Whether Tab finds nothing more in the menu on this side. */
+function isLeaving({ shiftKey }: KeyboardEvent, menu: HTMLElement) {
+  const { activeElement } = document;
+  const stops = [...menu.querySelectorAll<HTMLElement>('*')].filter(
+    element => element.tabIndex >= 0 && !element.matches(':disabled') && element.checkVisibility(),
+  );
+  const last = shiftKey ? stops[0] : stops.at(-1);
+  return activeElement === (last ?? menu) || (shiftKey && activeElement === menu);
+}
+
+function moveFocus(event: KeyboardEvent, menu: Element | null) {
+  const buttons = enabledMenuButtons(menu);
+  const current = buttons.findIndex(button => button === document.activeElement);
+  const next = {
+    ArrowDown: current + 1,
+    ArrowUp: current < 0 ? -1 : current - 1,
+    Home: 0,
+    End: -1,
+  }[event.key];
+  event.stopPropagation();
+  if (next === undefined || buttons.length === 0) return;
+  event.preventDefault();
+  buttons.at(next % buttons.length)?.focus();
+}
+
+/** So that mouse and keys mark the same item. Who types into the menu goes on typing. */
+function focusPointedItem({ target }: SyntheticEvent) {
+  if (document.activeElement instanceof HTMLInputElement) return;
+  const item = (target as Element).closest<HTMLElement>('.menu-item:enabled');
+  if (item !== document.activeElement) item?.focus({ preventScroll: true });
+}
+
+function returnFocus(...elements: (Element | null)[]) {
+  for (const element of elements) {
+    // A row that can't take the focus leaves it to what had it before.
+    if (element instanceof HTMLElement && element !== document.body) element.focus({ preventScroll: true });
+    if (element && element === document.activeElement) return;
+  }
+}
+
+function stop(event: SyntheticEvent) {
+  event.stopPropagation();
+}

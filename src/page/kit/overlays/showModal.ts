@@ -1,0 +1,16 @@
+import { focusedBefore } from '../../keyboard/keepFocus.ts';
+
+/** Shows the dialog above everything. The answered function closes it and gives the focus back, or answers false when what
+ *  had it is gone. */
+export function showModal(dialog: HTMLDialogElement): () => boolean {
+  const before = focusedBefore();
+  // The browser would give the focus back without the caret, so that what is typed next goes nowhere.
+  if (before instanceof HTMLElement) before.blur();
+  dialog.showModal();
+  return () => {
+    dialog.close();
+    if (!before?.isConnected) return false;
+    if (before instanceof HTMLElement) before.focus({ preventScroll: true });
+    return true;
+  };
+}

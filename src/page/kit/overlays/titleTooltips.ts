@@ -1,0 +1,112 @@
+import { onOneLine } from '../../../protocol/values.ts';
+import type { Edges } from './placement.ts';
+
+const TOOLTIP_DELAY_MS = 500;
+
+export interface ShownTooltip {
+  text: string;
+  /** Of the element that it belongs to. */
+  anchor: Edges;
+}
+
+/** Takes over from the browser's own tooltips: the `title` of the element under the pointer is kept aside, and shown
+ *  after a while unless it can be read there anyway. */
+export class TitleTooltips {
+  readonly #show: (tooltip: ShownTooltip | null) => void;
+  #anchor: HTMLElement | null = null;
+  /** The mouse still rests on it after a press. */
+  #pressed: HTMLElement | null = null;
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isShown = false;
+  /** What the mouse rests on may get another title. */
+  readonly #renaming = new MutationObserver(() => {
+    if (!this.#anchor?.title.trim()) return;
+    park(this.#anchor);
+    if (this.#isShown) this.#showTitle();
+  });
+  readonly #listening = new AbortController();
+
+  constructor(show: (tooltip: ShownTooltip | null) => void) {
+    this.#show = show;
+    const { signal } = this.#listening;
+    const options = { capture: true, passive: true, signal };
+    addEventListener('pointerover', ({ target }) => this.#enter(target), options);
+    addEventListener('pointermove', ({ target }) => this.#stay(target), options);
+    // The mouse has left the window.
+    addEventListener('pointerout', ({ relatedTarget }) => relatedTarget ?? this.#hide(), options);
+    addEventListener('pointerdown', this.#onPress, options);
+    addEventListener('wheel', this.#hide, options);
+    addEventListener('scroll', this.#hide, options);
+    addEventListener('blur', ({ target }) => target === window && this.#hide(), options);
+  }
+
+  dispose() {
+    this.#listening.abort();
+    this.#hide();
+  }
+
+  #enter(target: EventTarget | null) {
+    if (!(target instanceof Element) || this.#anchor?.contains(target)) return;
+    this.#hide();
+    const candidate = target.closest<HTMLElement>('[title]');
+    if (!candidate?.title.trim()) return;
+    this.#restOn(candidate);
+    if (titleFullyVisible(candidate)) return;
+    this.#timer = setTimeout(() => this.#showTitle(), TOOLTIP_DELAY_MS);
+  }
+
+  /** Whoever has pressed a button and leaves the mouse there must not get the browser's tooltip now. */
+  #stay(target: EventTarget | null) {
+    if (!this.#anchor && target instanceof Node && this.#pressed?.contains(target))
+      this.#restOn(this.#pressed);
+    this.#pressed = null;
+  }
+
+  #restOn(element: HTMLElement) {
+    this.#anchor = element;
+    park(element);
+    this.#renaming.observe(element, { attributeFilter: ['title'] });
+  }
+
+  #showTitle() {
+    const anchor = this.#anchor!;
+    if (!anchor.isConnected) return this.#hide();
+    const { top, bottom, left, right } = anchor.getBoundingClientRect();
+    this.#isShown = true;
+    this.#show({ text: anchor.dataset.parkedTitle!, anchor: { top, bottom, left, right } });
+  }
+
+  readonly #onPress = () => {
+    const pressed = this.#anchor;
+    this.#hide();
+    this.#pressed = pressed;
+  };
+
+  readonly #hide = () => {
+    clearTimeout(this.#timer);
+    this.#renaming.disconnect();
+    this.#isShown = false;
+    this.#pressed = null;
+    const anchor = this.#anchor;
+    if (!anchor) return;
+    this.#anchor = null;
+    const { parkedTitle } = anchor.dataset;
+    delete anchor.dataset.parkedTitle;
+    // It may have got a newer one meanwhile.
+    if (parkedTitle && !anchor.hasAttribute('title')) anchor.title = parkedTitle;
+    this.#show(null);
+  };
+}
+
+function park(element: HTMLElement) {
+  element.dataset.parkedTitle = element.title.trim();
+  element.removeAttribute('title');
+}
+
+function titleFullyVisible(element: HTMLElement): boolean {
+  const shown = onOneLine(element.innerText);
+  if (!shown.includes(onOneLine(element.dataset.parkedTitle!))) return false;
+  return [element, ...element.querySelectorAll('*')].every(
+    ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth <= 1,
+  );
+}

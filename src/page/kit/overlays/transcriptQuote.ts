@@ -1,0 +1,44 @@
+import type { Edges } from './placement.ts';
+import { selectedText } from '../text/selectedText.ts';
+
+/** Selected text that can be quoted: all of it lies in one message. */
+export interface TranscriptQuote {
+  text: string;
+  messageId: string;
+  role: 'user' | 'assistant';
+  /** Where the selection was in the window. */
+  rect: Edges;
+}
+
+const QUOTABLE_TYPES = ['ask', 'llm_message', 'plan_stream'];
+const KEY_PREFIX = 'id:';
+
+export function transcriptSelectionQuote(
+  transcript: HTMLElement | null,
+  selection: Selection | null,
+): TranscriptQuote | null {
+  if (!transcript || !selection || selection.isCollapsed || selection.rangeCount === 0) return null;
+  const text = selectedText(selection);
+  const range = selection.getRangeAt(0);
+  if (!text.trim() || !transcript.contains(range.commonAncestorContainer)) return null;
+
+  const row = rowOf(range.startContainer);
+  if (!row || row !== rowOf(range.endContainer) || !transcript.contains(row)) return null;
+  const { messageKey = '', messageType = '' } = row.dataset;
+  const messageId = messageKey.startsWith(KEY_PREFIX) ? messageKey.slice(KEY_PREFIX.length) : '';
+  if (!messageId || !QUOTABLE_TYPES.includes(messageType)) return null;
+
+  const { top, bottom, left, right, width, height } = range.getBoundingClientRect();
+  if (width === 0 && height === 0) return null;
+  const role = messageType === 'ask' ? 'user' : 'assistant';
+  return { text, messageId, role, rect: { top, bottom, left, right } };
+}
+
+export function hasQuotedRow(transcript: HTMLElement, { messageId }: TranscriptQuote): boolean {
+  return transcript.querySelector(`[data-message-key="${CSS.escape(KEY_PREFIX + messageId)}"]`) !== null;
+}
+
+function rowOf(node: Node) {
+  const element = node instanceof Element ? node : node.parentElement;
+  return element?.closest<HTMLElement>('[data-message-key]') ?? null;
+}

@@ -14,7 +14,7 @@ const mayImport = {
   search: ['protocol', 'core'],
   main: ['protocol', 'core', 'platform'],
 };
-/** The same inside the two large ones: each folder may import those that stand before it. */
+/** The same inside the large ones: each folder may import those that stand before it. */
 const layers = {
   'src/core': [
     'storage',
@@ -29,7 +29,12 @@ const layers = {
     'settings',
     'chat',
   ],
-  'src/page': ['kit', 'rows', 'state', 'chat', 'workbench', 'settings', 'plugins', 'app'],
+  'src/core/storage': ['files', 'settings', 'credentials', 'conversations'],
+  'src/core/tools': ['consent', 'search', 'files', 'shell', 'calls'],
+  'src/core/workspace': ['files', 'git', 'search', 'terminals'],
+  'src/core/chat': ['conversations', 'runs', 'sideChats'],
+  'src/page': ['keyboard', 'kit', 'rows', 'state', 'chat', 'workbench', 'settings', 'plugins', 'app'],
+  'src/page/kit': ['react', 'storage', 'text', 'requests', 'scrolling', 'controls', 'overlays'],
 };
 const folders = Object.keys(mayImport);
 
@@ -55,6 +60,13 @@ const betweenLayers = Object.entries(layers).flatMap(([top, names]) =>
     message: `${top}/${name} may import only ${names.slice(0, place).join(', ') || 'itself'}.`,
   })),
 );
+const besideRooms = Object.entries(layers)
+  .filter(([top]) => !['src/core', 'src/page'].includes(top))
+  .map(([top, names]) => ({
+    target: `./${top}/*`,
+    from: names.map(name => `./${top}/${name}`),
+    message: `What stands in ${top} itself is for all its folders, and may import none of them.`,
+  }));
 
 export default tseslint.config(
   { ignores: ['dist', 'dist-unfinished', 'release', 'node_modules'] },
@@ -97,7 +109,7 @@ export default tseslint.config(
       // Tests may look at what uses their subject.
       'import-x/no-restricted-paths': [
         'error',
-        { basePath: import.meta.dirname, zones: [...betweenFolders, ...betweenLayers] },
+        { basePath: import.meta.dirname, zones: [...betweenFolders, ...betweenLayers, ...besideRooms] },
       ],
       'no-restricted-imports': [
         'error',

@@ -9,7 +9,7 @@ import { AppShell } from './app/shell/AppShell.tsx';
 import { PanelErrorBoundary } from './kit/controls/PanelErrorBoundary.tsx';
 import { copyWithoutTheme } from './kit/text/copyWithoutTheme.ts';
 import { holdBackKeys } from './keyboard/holdBackKeys.ts';
-import { keepFocus } from './keyboard/keepFocus.ts';
+import { passOnLostFocus } from './keyboard/lostFocus.ts';
 import { followReadAloud } from './kit/text/readAloud.ts';
 import { AppStore } from './state/appStore.ts';
 import { browserWindow } from './state/pageWindow.ts';
@@ -24,7 +24,7 @@ import { loadTerminalSurface } from './workbench/terminals/TerminalView.tsx';
 const { platform } = orvanteelDesktop;
 Object.assign(document.documentElement.dataset, { host: 'desktop', desktopPlatform: platform });
 
-keepFocus();
+passOnLostFocus();
 copyWithoutTheme();
 holdBackKeys();
 const root = createRoot(document.getElementById('root')!);

@@ -1,6 +1,27 @@
 import { useLayoutEffect, useRef } from 'react';
 import { isPressedByKey } from './isPressedByKey.ts';
-import { PANE_BUTTON, placeBefore, wasLastIn } from './keepFocus.ts';
+import { isUserAsking } from './lastInput.ts';
+import { placeBefore, wasLastIn } from './lastPlaces.ts';
+import { HIDDEN, PANE_BUTTON } from './places.ts';
+import { isWritable } from './textFields.ts';
+
+/** In a pane that was hidden while somebody wrote there, who has written nowhere else since. */
+let hiddenField: HTMLElement | null = null;
+addEventListener('input', () => (hiddenField = null), true);
+
+const returns = new MutationObserver(() => {
+  if (!hiddenField || hiddenField.closest(HIDDEN)) return;
+  if (isUserAsking()) hiddenField.focus({ preventScroll: true });
+  hiddenField = null;
+});
+
+/** The focus has gone from one to the other. A text field or a web page whose pane was hidden gets it back once its user shows
+ *  that again, unless they have begun to write elsewhere. */
+export function noteHiddenField(from: HTMLElement | null, to: HTMLElement) {
+  const pane = isWritable(from) && from!.closest(HIDDEN);
+  if (pane) returns.observe(pane, { attributeFilter: ['inert'] });
+  if (pane || isWritable(to)) hiddenField = pane ? from : null;
+}
 
 /** Answers a ref for a pane that can be hidden. If the focus is in it then, it goes back to where it was before, so that
  *  whoever wrote there writes on. Who hides it with its own button, by key, goes to the one that shows it again. */

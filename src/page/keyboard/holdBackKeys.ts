@@ -1,5 +1,5 @@
 import { goesOnWhenHeld } from '../../protocol/heldKeys.ts';
-import { isEditable } from './isEditable.ts';
+import { isEditable } from './textFields.ts';
 
 /** These know themselves what to do with each key. */
 const TAKES_ALL = '.cm-editor, .xterm';

@@ -1,8 +1,6 @@
-// Whatever opens late takes the keyboard only from a user who still waits for it. Who has gone on elsewhere would
-// otherwise write the rest of a word into a file or a shell.
+import { TEXT_FIELD } from './textFields.ts';
 
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta'];
-export const TEXT_FIELD = 'input, textarea, [contenteditable]:not([contenteditable="false"])';
 
 /** Whoever writes stops now and then to think, but hardly for longer. */
 const PAUSE_MS = 2000;
@@ -30,13 +28,17 @@ addEventListener(
 /** Whether the user has pressed anything since they asked, at this `performance.now()`. */
 export const hasGoneOn = (askedAt: number) => last.at > askedAt;
 
-/** Gives the focus to a file that was asked for then, unless its user has gone on. */
-export function focusAsked(askedAt: number, focus: () => void) {
-  const focusUnlessGoneOn = () => hasGoneOn(askedAt) || focus();
-  focusUnlessGoneOn();
-  // The dialog that it was chosen from has given the focus back to a web page, whose process may report that only now.
-  addEventListener('blur', focusUnlessGoneOn, { once: true });
+/** What the page does now follows from its user. The agent shows panes, too, while they read elsewhere. */
+let isAsking = false;
+export const isUserAsking = () => isAsking;
+
+/** Of a press in this page it is known; one in the menu bar or in a web page comes by way of the main process. */
+export function noteUserAsks() {
+  isAsking = true;
+  setTimeout(() => (isAsking = false));
 }
+// A wider window shows panes again, too.
+for (const type of ['keydown', 'click', 'resize']) addEventListener(type, noteUserAsks, true);
 
 /** Whether the user is writing in another field than this one, where a shortcut would ask for something else, or has a
  *  menu open, which closes with the focus. */

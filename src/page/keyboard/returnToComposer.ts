@@ -1,7 +1,8 @@
-import { TEXT_FIELD, wasPressedIn } from './lastInput.ts';
+import { wasPressedIn } from './lastInput.ts';
+import { CHAT } from './places.ts';
 import { expectStrayEnter } from './strayEnter.ts';
+import { TEXT_FIELD } from './textFields.ts';
 
-const CHAT = '.center-pane, .side-chat';
 const COMPOSER = '[contenteditable]:not([contenteditable="false"], [role="log"] *)';
 
 /** As the `ref` of something that goes once the user is done with it: whoever had the focus in there writes on in the

@@ -1,10 +1,10 @@
-import { LAYER } from './keepFocus.ts';
+import { LAYER } from './places.ts';
 
 /**
  * For a panel that has come over what somebody was writing: the next words go nowhere, rather than into what is shown now or
  * to the agent, until its user presses something. Nothing else gives a panel the focus, neither the mouse nor the Tab key.
  */
-export function keepKeyboard(panel: HTMLElement) {
+export function swallowWords(panel: HTMLElement) {
   const keeping = new AbortController();
   const letGo = () => {
     keeping.abort();

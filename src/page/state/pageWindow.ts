@@ -1,6 +1,6 @@
 import type { OrvanteelTexts, OrvanteelWindow } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
-import { isWritingIn, isWritingWithin } from '../keyboard/keepFocus.ts';
+import { isWritingIn, isWritingWithin } from '../keyboard/lastPlaces.ts';
 import { hasGoneOn, untilWordEnds, untilWritingPauses } from '../keyboard/lastInput.ts';
 import { onPageEnd } from '../kit/storage/onPageEnd.ts';
 import type { ChatTheme, TextSize } from './appState.ts';

@@ -2,7 +2,7 @@ import { useId, type KeyboardEvent, type MouseEvent, type MouseEventHandler, typ
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/controls/Button.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
-import { leaveFocus } from '../keyboard/keepFocus.ts';
+import { leaveFocus } from '../keyboard/leaveFocus.ts';
 import { RevealedName } from '../kit/text/RevealedName.tsx';
 import './PanelTab.css';
 

@@ -10,7 +10,7 @@ import {
 } from 'react';
 import { FolderOpen } from 'lucide-react';
 import { Icon } from '../kit/controls/Icon.tsx';
-import { keepKeyboard } from '../keyboard/swallowWords.ts';
+import { swallowWords } from '../keyboard/swallowWords.ts';
 import { hasGoneOn } from '../keyboard/lastInput.ts';
 import { PanelErrorBoundary } from '../kit/controls/PanelErrorBoundary.tsx';
 import { PanelNote } from '../kit/controls/PanelNote.tsx';
@@ -145,7 +145,7 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
     const selector = `[data-tab-panel="${CSS.escape(covered.byTabId)}"]`;
     const panel = ref.current!.querySelector<HTMLElement>(selector);
     // Whoever is back in their text goes on there.
-    if (panel && !panel.contains(document.activeElement)) keepKeyboard(panel);
+    if (panel && !panel.contains(document.activeElement)) swallowWords(panel);
   }, [covered]);
   const active = activeTab(workbench);
   const openRoot = useApp(workspaceRoot);

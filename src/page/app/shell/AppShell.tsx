@@ -6,7 +6,9 @@ import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
 import { PanelErrorBoundary } from '../../kit/controls/PanelErrorBoundary.tsx';
 import { Splitter } from '../../kit/controls/Splitter.tsx';
 import { TooltipLayer } from '../../kit/overlays/TooltipLayer.tsx';
+import { goInto } from '../../keyboard/goInto.ts';
 import { useFocusOfHidden } from '../../keyboard/hiddenPanes.ts';
+import { focusComposer, useTypingToComposer } from '../../keyboard/typeToComposer.ts';
 import { ExtensionSettingsModal } from '../../settings/ExtensionSettingsModal.tsx';
 import type { AppShellState } from '../../state/appState.ts';
 import { effectiveTheme, selectedConversation, workspaceName, workspaceRoot } from '../../state/selectors.ts';
@@ -17,17 +19,10 @@ import { ClosingDialog } from '../../workbench/ClosingDialog.tsx';
 import { OvertakenFileDialog } from '../../workbench/OvertakenFileDialog.tsx';
 import { Workbench } from '../../workbench/Workbench.tsx';
 import { CentrePane } from './CentrePane.tsx';
-import { goInto } from './ThreadHeader.tsx';
 import { useHostMessageActions } from './hostMessages.ts';
 import { SidebarColumn } from './SidebarColumn.tsx';
 import { handleTranscriptClick } from './transcriptLinks.ts';
-import {
-  closeFocusedTab,
-  focusComposer,
-  focusTerminal,
-  usePaneShortcuts,
-  useTypingToComposer,
-} from './useKeyboard.ts';
+import { closeFocusedTab, focusTerminal, usePaneShortcuts } from './usePaneShortcuts.ts';
 import { useOverlayPane } from './useOverlayPane.ts';
 import { usePaneLayout, type PaneLayout } from './usePaneLayout.ts';
 import { useShellView } from './useShellView.ts';
@@ -64,7 +59,7 @@ export function AppShell() {
   useLayoutEffect(() => endGlides(shellRef.current!), [selectedId]);
   const holding = useOverlayPane(layout);
   useHostMessageActions(app);
-  useTypingToComposer(app.composer.typeAhead);
+  useTypingToComposer(app.composer.typeAhead, dismissOverlay);
   useSettingsTab();
   useEffect(() => {
     if (!rightShown) app.set({ rightMaximized: false });

@@ -26,7 +26,7 @@ import { HeldContext, useApp, useAppStore } from '../../state/useApp.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useComposerProps } from './useComposerProps.ts';
 import { useShellView } from './useShellView.ts';
-import { focusComposer } from './useKeyboard.ts';
+import { focusComposer } from '../../keyboard/typeToComposer.ts';
 
 /** The open conversation: its transcript, and the composer below. */
 export function ConversationView({ transcriptRef }: { transcriptRef: RefObject<HTMLElement | null> }) {

@@ -1,8 +1,8 @@
-import { flushSync } from 'react-dom';
 import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
 import { isPlaceholderTitle } from '../../../protocol/sidebarEntries.ts';
 import { PaneButton } from '../../kit/controls/PaneButton.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
+import { goInto } from '../../keyboard/goInto.ts';
 import {
   ALT_SHORTCUT_PREFIX,
   CONTROL_SHORTCUT_PREFIX,
@@ -69,22 +69,6 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
       )}
     </header>
   );
-}
-
-/** The pane covers the button that opened it, or has one of its own instead: the focus moves there, unless what the pane
- *  shows has taken it. */
-export function goInto(pane: string, open: () => void) {
-  flushSync(open);
-  if (!document.querySelector(pane)?.contains(document.activeElement)) focusInto(pane);
-}
-
-export function focusInto(pane: string) {
-  // Enter, pressed once too often, does no harm on what is open already.
-  const target =
-    document.querySelector(
-      `${pane} :is([aria-current='page'], [role='tab'][aria-selected='true'], .workbench-launcher input)`,
-    ) ?? document.querySelector(`${pane} button`);
-  if (target instanceof HTMLElement) target.focus();
 }
 
 function threadTitle(state: AppShellState) {

@@ -1,8 +1,8 @@
 import { useEffect, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
+import { focusInto } from '../../keyboard/goInto.ts';
 import { isBusyOutside } from '../../keyboard/lastInput.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
-import { focusInto } from './ThreadHeader.tsx';
 import type { PaneLayout } from './usePaneLayout.ts';
 
 /** What lies above everything: a press there is none on the page below. */

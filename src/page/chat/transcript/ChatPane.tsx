@@ -1,5 +1,5 @@
 import type { Key, KeyboardEvent, ReactNode, RefObject } from 'react';
-import { isEditable } from '../../keyboard/isEditable.ts';
+import { isEditable } from '../../keyboard/textFields.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
 import { ChatComposer, type ChatComposerProps } from '../composer/ChatComposer.tsx';
 import { JumpToLatestButton } from './JumpToLatestButton.tsx';

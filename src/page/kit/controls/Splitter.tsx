@@ -1,6 +1,6 @@
 import { useEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react';
 import { classNames } from '../react/classNames.ts';
-import { leaveFocus } from '../../keyboard/keepFocus.ts';
+import { leaveFocus } from '../../keyboard/leaveFocus.ts';
 import { useLatest } from '../react/useLatest.ts';
 import './Splitter.css';
 

@@ -1,4 +1,4 @@
-import { isEditable, isTextField } from '../../keyboard/isEditable.ts';
+import { isEditable, isTextField } from '../../keyboard/textFields.ts';
 import { isWebAddress } from '../requests/openExternal.ts';
 import { selectedText } from '../text/selectedText.ts';
 

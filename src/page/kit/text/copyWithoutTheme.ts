@@ -1,4 +1,4 @@
-import { isEditable } from '../../keyboard/isEditable.ts';
+import { isEditable } from '../../keyboard/textFields.ts';
 import { unfolded } from './selectedText.ts';
 
 /** These say what a text is, also when only a part of it is selected. */

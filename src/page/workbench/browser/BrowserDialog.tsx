@@ -1,7 +1,7 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import type { PageDialog } from '../../../protocol/guestPage.ts';
 import { Button } from '../../kit/controls/Button.tsx';
-import { isGuest } from '../../keyboard/keepFocus.ts';
+import { isGuest } from '../../keyboard/textFields.ts';
 import { TextField } from '../../kit/controls/TextField.tsx';
 import './BrowserDialog.css';
 

@@ -2,8 +2,8 @@ import { useEffect, useLayoutEffect, useRef } from 'react';
 import { Hand } from 'lucide-react';
 import { Button } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
-import { isGuest } from '../../keyboard/keepFocus.ts';
-import { keepKeyboard } from '../../keyboard/swallowWords.ts';
+import { isGuest } from '../../keyboard/textFields.ts';
+import { swallowWords } from '../../keyboard/swallowWords.ts';
 import { takeOverTooltip, useBrowserAutomation, type BrowserAutomation } from './useBrowserAutomation.ts';
 import './BrowserTakeOver.css';
 
@@ -35,7 +35,7 @@ export function BrowserTakeOverLayer({ automation }: { automation: BrowserAutoma
     return () => {
       // Who was writing in the page may find their place in it changed.
       const panel = layer === document.activeElement && layer.closest<HTMLElement>('[role="tabpanel"]');
-      if (panel) keepKeyboard(panel);
+      if (panel) swallowWords(panel);
     };
   }, []);
   useEffect(() => {

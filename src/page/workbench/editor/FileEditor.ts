@@ -20,7 +20,7 @@ import {
 } from '@codemirror/state';
 import { EditorView, keymap } from '@codemirror/view';
 import { basicSetup } from 'codemirror';
-import { focusAsked } from '../../keyboard/lastInput.ts';
+import { focusAsked } from '../../keyboard/askedFocus.ts';
 import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
 import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
 import { changeTextForm, keptTextForm } from './keptTextForm.ts';

@@ -1,0 +1,53 @@
+import { useEffect } from 'react';
+import { flushSync } from 'react-dom';
+import { isEditingKey, matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
+import { isEditable } from '../../keyboard/textFields.ts';
+import { isDialogOpen } from '../../keyboard/isDialogOpen.ts';
+import { noteUserAsks } from '../../keyboard/lastInput.ts';
+import { panelInUse } from '../../keyboard/lastPlaces.ts';
+import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
+import { useAppStore } from '../../state/useApp.ts';
+
+/** The shortcuts of the panes, from the keyboard, the application menu and the pages of the built-in browser. Behind an
+ *  open dialog nothing moves. */
+export function usePaneShortcuts(run: (action: PaneAction) => void) {
+  const { get } = useAppStore();
+  const latest = useLatest((action: PaneAction) => {
+    const closesQuickOpen = action === 'quickOpen' && get().quickOpenOpen;
+    if (closesQuickOpen || !isDialogOpen()) run(action);
+  });
+  useEffect(() => {
+    const onKey = (event: KeyboardEvent) => {
+      if (event.defaultPrevented) return;
+      const inTerminal = event.target instanceof Element && event.target.closest('.terminal-panel') !== null;
+      const action = matchPaneShortcut(event, isMacPlatform, inTerminal);
+      if (!action || (isEditingKey(event) && isEditable(event.target))) return;
+      event.preventDefault();
+      event.stopPropagation();
+      // Held down in a terminal or an editor, it comes here again.
+      if (!event.repeat) latest.current(action);
+    };
+    addEventListener('keydown', onKey, true);
+    const stop = orvanteelDesktop.onPaneShortcut(action => {
+      noteUserAsks();
+      flushSync(() => latest.current(action));
+    });
+    return () => {
+      removeEventListener('keydown', onKey, true);
+      stop();
+    };
+  }, [latest]);
+}
+
+/** The one that is shown in the panel at the bottom. */
+export function focusTerminal() {
+  document.querySelector<HTMLElement>('.terminal-dock-surface.active textarea')?.focus();
+}
+
+/** Closes the one that is shown in the panel where the user works. */
+export function closeFocusedTab() {
+  const panel = panelInUse();
+  if (!panel?.checkVisibility({ visibilityProperty: true })) return;
+  panel.querySelector<HTMLElement>('.panel-tab[data-selected] > button')?.click();
+}

@@ -1,0 +1,21 @@
+// The parts of the window, as the rules of the keyboard tell them apart.
+
+/** A side chat looks like the centre, and is a tab of the right panel. */
+export const PANE = '.sidebar, .center-pane:not(.side-chat), .overview-column, .right-pane, .bottom-panel';
+/** A pane that isn't shown. */
+export const HIDDEN = '[inert][aria-hidden="true"]';
+/** Shows or hides a pane. */
+export const PANE_BUTTON = '[data-pane-button]';
+
+/** What shows something beside the chat, in tabs. */
+export const TAB_PANEL = '.workbench, .terminal-dock';
+/** What is pressed there and takes no text. A row of a tree is a place to go to. */
+export const PRESSED_IN_PANEL = `:is(${TAB_PANEL}) :is(button:not([role="treeitem"]), label:has([type="checkbox"]), .cm-gutters)`;
+
+/** Both kinds of conversation. */
+export const CHAT = '.center-pane, .side-chat';
+
+/** What can open one of these gets the focus back from it. */
+export const LAYER = '.app-menu, dialog, [data-gives-focus-back]';
+/** These take all keys as long as they are open. */
+export const OPEN_LAYER = '.app-menu, dialog[open]';

@@ -2,6 +2,7 @@ import { vi } from 'vitest';
 import { initialState } from '../src/page/state/appState.ts';
 import { AppStore } from '../src/page/state/appStore.ts';
 import type { PageWindow } from '../src/page/state/pageWindow.ts';
+import { shownRows } from '../src/page/state/shownRows.ts';
 import type { DesktopBootstrap } from '../src/protocol/backend.ts';
 import type { ChatEvent } from '../src/protocol/chatEvent.ts';
 import type { DesktopSession, DesktopSessionSummary } from '../src/protocol/conversation.ts';
@@ -52,6 +53,34 @@ export async function openPage(
 /** All that needs no time has happened. */
 export async function settled() {
   for (let turn = 0; turn < 60; turn++) await Promise.resolve();
+}
+
+/** Type and text of each row of the shown transcript. */
+export const shown = (app: AppStore) =>
+  shownRows(app.get()).map(row => [row.type, 'text' in row ? row.text : '']);
+
+/** What the main process tells of the run that the page has asked for last. */
+export function answerRun(desktop: FakeDesktop, id: string) {
+  const { requestId, text, turnId, replaceFromMessageIndex } = desktop.sent('startChat').at(-1);
+  const session = desktop.sessions.get(id)!;
+  const messages = session.messages.slice(0, replaceFromMessageIndex);
+  const message = userMessage(text, turnId);
+  const push = (event: object) => desktop.push({ sessionId: id, ...event } as ChatEvent);
+  return {
+    push,
+    begin() {
+      push({ type: 'run_started', requestId });
+      push({ type: 'user_message', message, messageIndex: messages.length, replaceFromMessageIndex });
+      session.messages = [...messages, message];
+    },
+    complete(answer: string, whole = answer) {
+      push({ type: 'token', delta: answer });
+      session.messages = [...messages, message, reply(whole)];
+      push({ type: 'complete', requestId, session });
+      push({ type: 'run_stopped', requestId });
+    },
+    stop: () => push({ type: 'run_stopped', requestId }),
+  };
 }
 
 class FakeDesktop {

@@ -26,6 +26,7 @@ import type { Runs } from './runs.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import type { Selection } from './selection.ts';
 import type { Submissions } from './submissions.ts';
+import type { Summaries } from './summaries.ts';
 import { IDLE, type ActiveRun, type Run, type RunChanges, type RunFacts } from './conversationRecord.ts';
 import { rollbackRule } from './failures.ts';
 import { endsInterrupted, interruptedNotice, recoverRows } from './shownRows.ts';
@@ -45,6 +46,7 @@ interface Page extends PageState {
   readonly saver: UiStateSaver;
   readonly selection: Selection;
   readonly submissions: Submissions;
+  readonly summaries: Summaries;
 }
 
 /** Follows the runs of all conversations, shown or not, whoever has started them. */
@@ -111,7 +113,7 @@ export class ChatEvents {
         break;
       }
       case 'summarizing':
-        this.#app.runs.onSummarizing(event);
+        this.#app.summaries.onSummarizing(event);
         break;
       case 'summary':
         return this.#onSummary(event);

@@ -102,7 +102,7 @@ test('a change that could not be sent moves with its message, and comes back onc
   const session = desktop.sessions.get('a')!;
   desktop.requests.summarizeSession = () => session;
   session.messages = [summary, userMessage('two', 'a2'), reply('2')];
-  await app.runs.summarizeConversation();
+  await app.summaries.summarizeConversation();
   expect(openEdit(app.get())).toMatchObject({ messageId: rowOf('a', 1), draft: { text: 'due' } });
   expect(app.get().currentConversation?.composerDraftText).toBe('');
   const restarted = await openPage([structuredClone(session)]);
@@ -111,7 +111,7 @@ test('a change that could not be sent moves with its message, and comes back onc
   session.messages = [summary];
   // Changed further since it was refused.
   app.edits.keepDraft(rowOf('a', 1), written('due!'));
-  await app.runs.summarizeConversation();
+  await app.summaries.summarizeConversation();
   expect(openEdit(app.get())).toBeUndefined();
   await vi.waitFor(() => expect(draft(app)).toBe('due!'));
   await settled();

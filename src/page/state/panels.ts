@@ -5,8 +5,8 @@ import { PLUGINS_SLASH_ACTION, REMOTE_SLASH_ACTION, type SlashAction } from './s
 import type { AppShellState, Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { ConversationActions } from './conversationActions.ts';
-import type { Runs } from './runs.ts';
 import type { Selection } from './selection.ts';
+import type { Summaries } from './summaries.ts';
 import { isCurrentRunning, selectedRepository } from './selectors.ts';
 
 const pluginsComposerAction = { ...PLUGINS_SLASH_ACTION, takesLines: startsWithPluginCommand };
@@ -19,8 +19,8 @@ export const composerActions = (state: AppShellState): SlashAction[] =>
 
 interface Page extends PageState {
   readonly actions: ConversationActions;
-  readonly runs: Runs;
   readonly selection: Selection;
+  readonly summaries: Summaries;
 }
 
 /** Settings, the plugins page and remote control: what opens beside or in place of the conversation. */
@@ -71,7 +71,7 @@ export class Panels {
     if (actionId === 'remote') void this.openRemoteControl(conversation);
     if (actionId === 'summarize') {
       const isRunning = isCurrentRunning(this.#app.get());
-      void this.#app.runs.summarizeConversation();
+      void this.#app.summaries.summarizeConversation();
       if (isRunning) return false;
     }
     return undefined;

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { openPage, reply, settled, userMessage } from '../../../testing/pageStore.ts';
+import { answerRun, openPage, reply, settled, shown, userMessage } from '../../../testing/pageStore.ts';
 import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import { SESSION_EXPIRED, type DesktopSession, type SentMessage } from '../../protocol/conversation.ts';
+import type { DesktopSession, SentMessage } from '../../protocol/conversation.ts';
 import type { CanonicalMessage, MessageReference } from '../../protocol/messages.ts';
 import type { AppStore } from './appStore.ts';
 import { openEdit } from './messageEdits.ts';
@@ -23,41 +23,14 @@ beforeEach(
 );
 afterEach(() => void vi.useRealTimers());
 
-type Desktop = Awaited<ReturnType<typeof openPage>>['desktop'];
-
 const refusal = (text: string) => {
   throw new Error(`Error invoking remote method 'desktop:start-chat': Error: ${text}`);
 };
 const earlier = { title: 'Boats', lastSubmittedAt: '2026-02-01T00:00:00.000Z' };
-const shown = (app: AppStore) => shownRows(app.get()).map(row => [row.type, 'text' in row ? row.text : '']);
 const order = (app: AppStore) =>
   selectedRepository(app.get())!.sessions.map(({ id, title }) => `${id} ${title}`);
 const edited = (text: string) => ({ text, images: [], tabs: [], references: [] });
 const queued = (app: AppStore) => app.get().currentConversation!.messageQueue.map(({ text }) => text);
-
-/** What the main process tells of the run that the page has asked for last. */
-function answerRun(desktop: Desktop, id: string) {
-  const { requestId, text, turnId, replaceFromMessageIndex } = desktop.sent('startChat').at(-1);
-  const session = desktop.sessions.get(id)!;
-  const messages = session.messages.slice(0, replaceFromMessageIndex);
-  const message = userMessage(text, turnId);
-  const push = (event: object) => desktop.push({ sessionId: id, ...event } as ChatEvent);
-  return {
-    push,
-    begin() {
-      push({ type: 'run_started', requestId });
-      push({ type: 'user_message', message, messageIndex: messages.length, replaceFromMessageIndex });
-      session.messages = [...messages, message];
-    },
-    complete(answer: string, whole = answer) {
-      push({ type: 'token', delta: answer });
-      session.messages = [...messages, message, reply(whole)];
-      push({ type: 'complete', requestId, session });
-      push({ type: 'run_stopped', requestId });
-    },
-    stop: () => push({ type: 'run_stopped', requestId }),
-  };
-}
 
 test('a turn shows from the first click to the stored reply', async () => {
   const { app, desktop } = await openPage([{ id: 'a' }]);
@@ -892,131 +865,6 @@ test('a change whose turn had not begun when the application ended stands in its
   expect(reopened.desktop.sessions.get('a')?.unsentMessages).toEqual([]);
 });
 
-test('a running reply keeps the conversation from being summarized, and the command in the composer', async () => {
-  const { app, desktop } = await openPage([conversation]);
-  app.runs.sendFromComposer('three');
-  expect(app.panels.runComposerAction('summarize', '', 'a')).toBe(false);
-  await settled();
-  expect(desktop.sent('summarizeSession')).toEqual([]);
-  expect(shownError(app.get())).toBe('Stop the active run before summarizing.');
-});
-
-test('a summary shows while it is made, and its notice stands there once', async () => {
-  const { app, desktop } = await openPage([conversation]);
-  const messages = [{ role: 'system', text: 'Short.', meta: { kind: 'conversation_summary' } }];
-  const push = (event: object) => desktop.push({ sessionId: 'a', ...event } as ChatEvent);
-  desktop.requests.summarizeSession = () => {
-    expect(shown(app).at(-1)).toEqual(['status', 'Summarizing chat context']);
-    const session = Object.assign(desktop.sessions.get('a')!, { messages });
-    push({ type: 'summary', message: messages[0], session, reason: 'manual', loading: false });
-    push({ type: 'status', id: 'summary', message: 'Chat context summarized.', persist: true });
-    push({ type: 'complete', session });
-    return session;
-  };
-  await app.runs.summarizeConversation();
-  await app.saver.flushUiState();
-  const texts = ['one', '1', 'two', '2', 'Chat context summarized.'];
-  expect(shown(app).map(([, text]) => text)).toEqual(texts);
-  expect(desktop.sessions.get('a')?.chat).toMatchObject(texts.map(text => ({ text })));
-});
-
-test('a summary in the middle of a turn is told once, also when the turn is cut off and the page opens anew', async () => {
-  const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
-  app.runs.sendFromComposer('one');
-  await settled();
-  const run = answerRun(desktop, 'a');
-  run.begin();
-  const session = desktop.sessions.get('a')!;
-  const call = {
-    callKey: 'k',
-    toolId: 'i',
-    toolCallId: 'i',
-    tool: 'run_terminal_cmd',
-    args: { command: 'ls' },
-  };
-  run.push({ type: 'token', delta: 'Look.' });
-  run.push({ type: 'tool_request', ...call, assistantTextStreamed: true });
-  run.push({ type: 'tool_result', ...call, result: { toolId: 'i', result: { stdout: 'a', exit_code: 0 } } });
-  // The call has gone from the message, so that looks like the end of a turn.
-  const summary = { role: 'system' as const, text: 'Sum', meta: { kind: 'conversation_summary' } };
-  session.messages = [summary, ...session.messages, reply('Look.')];
-  const replaced = { type: 'history_replace', messages: session.messages, reason: 'summary' };
-  run.push(replaced);
-  run.push({ type: 'summary', message: summary, session, loading: false });
-  run.push({ type: 'status', id: 'summary', message: 'Chat context summarized.', persist: true });
-  // The service may send the history that it has made itself, too.
-  run.push(replaced);
-  run.push({ type: 'token', delta: 'Half' });
-  const rows = [
-    ['ask', 'one'],
-    ['llm_message', 'Look.'],
-    ['terminal_command', ''],
-    ['notice', 'Chat context summarized.'],
-    ['llm_message', 'Half'],
-  ];
-  expect(shown(app)).toEqual(rows);
-  run.push({ type: 'run_stopped', requestId: desktop.sent('startChat')[0].requestId, interrupted: true });
-  await settled();
-  rows.push(['notice', 'The previous request was interrupted. Send a message to continue.']);
-  expect(shown(app)).toEqual(rows);
-  expect(shown((await openPage([session])).app)).toEqual(rows);
-});
-
-test('a summary that has failed says so until the user does something, though the queue goes on', async () => {
-  const { app, desktop } = await openPage([conversation]);
-  let fail = () => {};
-  desktop.requests.summarizeSession = () =>
-    new Promise((_, reject) => (fail = () => reject(new Error('No room.'))));
-  const summarize = async () => {
-    const ended = app.runs.summarizeConversation();
-    app.runs.sendFromComposer('three');
-    await settled();
-    fail();
-    await ended;
-    await settled();
-    const run = answerRun(desktop, 'a');
-    run.begin();
-    run.complete('3');
-    await settled();
-    expect([desktop.sent('startChat').at(-1).text, shownError(app.get())]).toEqual(['three', 'No room.']);
-  };
-  await summarize();
-  app.runs.dismissError();
-  expect(shownError(app.get())).toBe('');
-  await summarize();
-  app.runs.sendFromComposer('four');
-  expect(shownError(app.get())).toBe('');
-});
-
-test('what is sent while a summary is made waits for it', async () => {
-  const { app, desktop } = await openPage([conversation]);
-  let answer = (_session: unknown) => {};
-  desktop.requests.summarizeSession = () => new Promise(resolve => (answer = resolve));
-  const ended = app.runs.summarizeConversation();
-  for (const text of ['three', 'four']) expect(app.runs.sendFromComposer(text)).toBe(true);
-  await settled();
-  app.queue.sendQueuedMessageNow(app.get().currentConversation!.messageQueue[1]!.id);
-  await settled();
-  expect([queued(app), desktop.sent('startChat')]).toEqual([['three', 'four'], []]);
-  answer(desktop.sessions.get('a'));
-  await ended;
-  await settled();
-  expect(desktop.sent('startChat')).toMatchObject([{ text: 'four' }]);
-  expect([queued(app), desktop.sent('cancelRun')]).toEqual([['three'], []]);
-});
-
-test('what waits for a summary stays in the queue when the session has expired, also in a window that was loaded anew', async () => {
-  const { app, desktop } = await openPage([conversation]);
-  const push = (event: object) =>
-    desktop.push({ type: 'summarizing', sessionId: 'a', ...event } as ChatEvent);
-  push({ isUnderWay: true });
-  app.runs.sendFromComposer('three');
-  push({ isUnderWay: false, failure: SESSION_EXPIRED });
-  await settled();
-  expect([queued(app), desktop.sent('startChat')]).toEqual([['three'], []]);
-  expect(app.get().appState?.auth.signedIn).toBe(false);
-});
-
 test('a message that has failed is tried again with the model that is chosen now', async () => {
   const { app, desktop } = await openPage([{ id: 'a', model: 'big' }]);
   app.runs.sendFromComposer('go');
@@ -1109,99 +957,6 @@ test.each([
   expect(await implement()).toEqual(['pending', 'Save or discard your changes to the plan first.', 0]);
   app.files.edit(tabId, 'Use oak.');
   expect(await implement()).toEqual(['approved', '', 1]);
-});
-
-test('a message sent into a new worktree takes its conversation there, or comes back', async () => {
-  const { app, desktop } = await openPage([{ id: 'a' }], {
-    createWorktreeSession: () => refusal('Wait for active operations to finish before creating a worktree.'),
-  });
-  const createWorktree = desktop.requests.createWorktreeSession!;
-  app.selection.selectNewWorktree('main');
-  app.composer.onDraftChange('port it', [], 'a');
-  app.runs.sendFromComposer('port it');
-  await settled();
-  expect(app.get()).toMatchObject({
-    creatingWorktree: false,
-    errorText: 'Wait for active operations to finish before creating a worktree.',
-    currentConversation: { id: 'a', composerDraftText: 'port it' },
-  });
-
-  desktop.requests.createWorktreeSession = input =>
-    desktop.add({ id: 'w', workspaceRoot: '/worktrees/w', workspaceKind: 'worktree', ...input });
-  app.runs.sendFromComposer('port it');
-  await settled();
-  expect(createWorktree).not.toBe(desktop.requests.createWorktreeSession);
-  expect(desktop.sent('startChat')).toMatchObject([{ sessionId: 'w', text: 'port it' }]);
-  expect([order(app), [...desktop.sessions.keys()]]).toEqual([['w port it'], ['w']]);
-});
-
-test('a message that waits for its worktree outlives the application, and is sent once', async () => {
-  const { app, desktop } = await openPage([conversation, { id: 'b', ...earlier }]);
-  const create = desktop.requests.createWorktreeSession!;
-  let finish = (_: unknown) => {};
-  desktop.requests.createWorktreeSession = () => new Promise(resolve => (finish = resolve));
-  const open = (id: string) => {
-    app.selection.selectSession(selectedRepository(app.get())!, app.conversations.findSessionSummary(id)!);
-    return settled();
-  };
-  app.composer.onDraftChange('port it', [], 'a');
-  await settled();
-  app.selection.selectNewWorktree('main');
-  app.runs.sendFromComposer('port it');
-  await settled();
-  // What another start of the application finds.
-  const restarted = await openPage([structuredClone(desktop.sessions.get('a')!)]);
-  expect(restarted.app.get().currentConversation?.composerDraftText).toBe('port it');
-
-  await open('b');
-  await open('a');
-  expect(app.get().currentConversation?.composerDraftText).toBe('');
-  finish(create({ baseBranch: 'main' }));
-  await settled();
-  const [sent] = desktop.sent('startChat');
-  expect(sent.text).toBe('port it');
-  expect(desktop.sessions.get('a')).toMatchObject({ composerDraftText: '', unsentMessages: [] });
-  // Until the main process has taken it.
-  expect(desktop.sessions.get(sent.sessionId)!.unsentMessages).toMatchObject([{ id: sent.id }]);
-});
-
-test.each([
-  ['a running terminal', { listTerminals: () => [{ id: 't' }] }, {}],
-  ['a side chat', { listSideChats: () => [{ id: 'side' }] }, {}],
-  ['an open page', {}, { workbench: { tabs: [{ id: 'p', kind: 'browser', title: 'Docs', url: '' }] } }],
-])('a conversation without messages stays for the sake of %s', async (_, requests, fields) => {
-  const { app, desktop } = await openPage([{ id: 'a', ...(fields as object) }], requests);
-  app.selection.selectNewWorktree('main');
-  app.runs.sendFromComposer('port it');
-  await settled();
-  expect(desktop.sent('startChat')).toHaveLength(1);
-  expect(desktop.sent('deleteSession')).toEqual([]);
-});
-
-test('a message that cannot be moved into its new worktree leaves none behind', async () => {
-  const { app, desktop } = await openPage([{ id: 'a' }], { rebindSkillReferences: () => refusal('No.') });
-  const references: MessageReference[] = [{ kind: 'command', slug: 'review' }];
-  for (const _ of [1, 2]) {
-    app.selection.selectNewWorktree('main');
-    app.runs.sendFromComposer('port it', { references });
-    await settled();
-  }
-  expect([...desktop.sessions.keys()]).toEqual(['a']);
-  expect(desktop.sessions.get('a')).toMatchObject({ composerDraftText: 'port it', unsentMessages: [] });
-});
-
-test('a message that can no longer be sent once its worktree is made waits in the composer there', async () => {
-  const { app, desktop } = await openPage([{ id: 'a' }]);
-  app.selection.selectNewWorktree('main');
-  desktop.requests.createWorktreeSession = input => {
-    app.signOut();
-    return desktop.add({ id: 'w', ...input });
-  };
-  desktop.requests.bootstrap = () => refusal('Not now.');
-  app.runs.sendFromComposer('port it');
-  await settled();
-  expect(app.get().currentConversation).toMatchObject({ id: 'w', composerDraftText: 'port it' });
-  expect(desktop.sessions.get('w')?.composerDraftText).toBe('port it');
 });
 
 test('a run in a conversation that this page never loaded leaves its stored transcript whole', async () => {

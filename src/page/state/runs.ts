@@ -1,17 +1,12 @@
-import type { RepositoryGroup } from '../../protocol/backend.ts';
-import type {
-  ChatMode,
-  DesktopSession,
-  SentMessage,
-  WholeSessionSummary,
+import {
+  isAuthFailure,
+  normalizeMode,
+  type ChatMode,
+  type SentMessage,
 } from '../../protocol/conversation.ts';
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import { isAuthFailure, normalizeMode } from '../../protocol/conversation.ts';
 import type { InlineImage, MessageReference } from '../../protocol/messages.ts';
-import type { StoredWorkbenchTab } from '../../protocol/workbench.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import type { ApprovedPlan } from '../../protocol/plans.ts';
-import { isPlaceholderTitle, NEW_CHAT_TITLE, sortSidebarEntries } from '../../protocol/sidebarEntries.ts';
 import { findModelEntry, imageLimitMessage } from './modelValues.ts';
 import { isUserMessageAfterSummary } from '../rows/canonicalMessages.ts';
 import { findUniqueAskRow } from '../rows/askRows.ts';
@@ -20,7 +15,6 @@ import { rowsBeforeRetry } from '../rows/joinToHistory.ts';
 import { dropLoadingStatusRows } from '../rows/liveRows.ts';
 import { historyRowId, newTurnId, userIndexFromRowId } from '../rows/rowIds.ts';
 import { settleStoppingRows } from '../rows/settling.ts';
-import { applyStatusText } from '../rows/statusTexts.ts';
 import type { ActiveTurn, AskRow, ModelValue, TranscriptRow } from '../rows/types.ts';
 import type { Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
@@ -30,7 +24,7 @@ import type { Preferences } from './preferences.ts';
 import type { MessageEdits } from './messageEdits.ts';
 import type { MessageQueue } from './messageQueue.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
-import type { Selection } from './selection.ts';
+import type { NewWorktrees } from './newWorktrees.ts';
 import type { SettingsClient } from './SettingsClient.ts';
 import type { Submissions } from './submissions.ts';
 import {
@@ -55,7 +49,7 @@ import {
   selectedRepository,
   shownConversation,
 } from './selectors.ts';
-import { recoverRows, shownRows } from './shownRows.ts';
+import { shownRows } from './shownRows.ts';
 import { timeOf } from './submissions.ts';
 
 /** The keyring may ask for one. */
@@ -73,20 +67,15 @@ interface Page extends PageState {
   readonly conversations: ConversationList;
   readonly preferences: Preferences;
   readonly queue: MessageQueue;
+  readonly newWorktrees: NewWorktrees;
   readonly saver: UiStateSaver;
-  readonly selection: Selection;
   readonly settings: SettingsClient;
   readonly submissions: Submissions;
-  readonly events: { takeSession(session: DesktopSession, chat: TranscriptRow[]): void };
 }
 
 /** Starts, stops and repeats the agent's turns. What a running turn tells of itself goes to `ChatEvents`. */
 export class Runs {
   readonly #app: Page;
-  /** Conversations whose summary this page waits for. */
-  readonly #summariesAsked = new Set<string>();
-  /** The message that waits for its worktree. */
-  #worktreeMessageId = '';
 
   constructor(app: Page) {
     this.#app = app;
@@ -127,7 +116,7 @@ export class Runs {
       this.#app.composer.clear(id);
       // In one write: should the application end before the worktree is there, the message is back in this composer.
       this.#app.saver.queueUiState(id, { unsentMessages: [message] });
-      void this.#sendInNewWorktree(conversation, repository, baseBranch, message);
+      void this.#app.newWorktrees.sendInNewWorktree(conversation, repository, baseBranch, message);
       return true;
     }
     if (isCurrentBusy(state) || conversation.messageQueue.length > 0) {
@@ -376,82 +365,6 @@ export class Runs {
     this.#app.composer.restoreFailedSubmission(id, payload);
   }
 
-  // ------------------------------------------------------------ summaries
-
-  readonly summarizeConversation = async () => {
-    const conversation = this.#app.get().currentConversation;
-    if (!conversation) return;
-    const { id } = conversation;
-    if (isCurrentRunning(this.#app.get())) {
-      this.#app.changeRecord(id, { errorText: 'Stop the active run before summarizing.' });
-      return;
-    }
-    // It is being done already.
-    if (isCurrentBusy(this.#app.get())) return;
-    if (!this.#app.get().appState?.auth.signedIn) {
-      this.#askToSignInForSummary(id);
-      void this.#askWhetherSignedIn();
-      return;
-    }
-    this.#summariesAsked.add(id);
-    this.#app.changeRecord(id, { summaryError: undefined, errorText: undefined });
-    this.#showSummarizing(id, true);
-    try {
-      await this.#app.saver.flushUiState();
-      const session = await this.#app.desktop.summarizeSession(id);
-      if (this.#app.get().currentConversation?.id === id) {
-        const chat = recoverRows(
-          {
-            ...(session as unknown as Conversation),
-            chat: this.#app.recordOf(id).committedRows ?? conversation.chat,
-          },
-          this.#app.workspaceNameOf(id),
-        );
-        this.#app.events.takeSession(session, chat);
-      }
-      this.#showSummarizing(id, false);
-      await this.#app.refreshBootstrap({ keepsError: true });
-    } catch (error) {
-      this.#showSummaryFailure(id, invokeErrorMessage(error, 'Failed to summarize conversation.'));
-    } finally {
-      this.#summariesAsked.delete(id);
-      this.#showSummarizing(id, false);
-    }
-  };
-
-  /** An earlier page may have asked for the summary. */
-  onSummarizing({ sessionId: id, isUnderWay, failure }: Extract<ChatEvent, { type: 'summarizing' }>) {
-    const isNews = isUnderWay || this.#app.recordOf(id).isSummarizing;
-    if (!isNews || this.#summariesAsked.has(id)) return;
-    // First, as what waits for the summary is sent once that has ended.
-    if (failure) this.#showSummaryFailure(id, failure);
-    this.#showSummarizing(id, isUnderWay);
-  }
-
-  #showSummaryFailure(id: string, message: string) {
-    if (isAuthFailure({ message })) {
-      this.#app.signOut();
-      this.#askToSignInForSummary(id);
-    } else {
-      this.#app.changeRecord(id, { summaryError: message });
-    }
-  }
-
-  #askToSignInForSummary(id: string) {
-    this.showSignInCard(id, 'Sign in to summarize', 'Sign in to summarize this chat with Orvanteel.');
-  }
-
-  #showSummarizing(id: string, isSummarizing: boolean) {
-    this.#app.changeRecord(id, { isSummarizing });
-    this.#app.changeLiveRows(id, rows =>
-      isSummarizing
-        ? applyStatusText(rows, 'Summarizing chat context...', this.#app.workspaceNameOf(id), {
-            id: 'summary',
-          })
-        : rows.filter(row => row.type !== 'status' || row.id !== 'summary'),
-    );
-  }
-
   // ------------------------------------------------------------ cards in the transcript
 
   showSignInCard(
@@ -517,13 +430,13 @@ export class Runs {
     }
     if (this.#app.get().appState?.auth.signedIn) return true;
     this.showSignInCard(id);
-    void this.#askWhetherSignedIn(sendStill);
+    void this.askWhetherSignedIn(sendStill);
     return false;
   }
 
   /** The page knows only how it was: the keyring may have been unlocked since, or the clock put right. What it hears
    *  changes the state by itself. */
-  async #askWhetherSignedIn(sendStill?: () => void) {
+  async askWhetherSignedIn(sendStill?: () => void) {
     try {
       const timeoutMs = PASSWORD_PATIENCE_MS;
       const { answer } = this.#app.settings.ask({ type: 'settings:getAuthProfile' }, { timeoutMs });
@@ -630,120 +543,9 @@ export class Runs {
 
   /** Whether the stored message, which would otherwise go back to the user, is still on its way to the agent. */
   isOnItsWay(conversationId: string, { id, requestId }: SentMessage): boolean {
-    if (id && id === this.#worktreeMessageId) return true;
+    if (this.#app.newWorktrees.isWaiting(id)) return true;
     return Boolean(requestId) && requestId === this.#app.runOf(conversationId)?.requestId;
   }
-
-  async #sendInNewWorktree(
-    source: Conversation,
-    repository: RepositoryGroup,
-    baseBranch: string,
-    message: RestorablePayload,
-  ) {
-    const { desktop, saver } = this.#app;
-    this.#worktreeMessageId = message.id;
-    try {
-      await saver.flushUiState();
-      const session = await desktop.createWorktreeSession({
-        projectRoot: repository.workspaceRoot,
-        baseBranch,
-        title: NEW_CHAT_TITLE,
-        model: message.model,
-        mode: message.mode,
-      });
-      const payload = await this.#moveMessage(message, source, session);
-      const isSourceGone = await this.#removeReplacedDraft(source);
-      try {
-        this.#app.takeBootstrap(await desktop.bootstrap());
-      } catch (error) {
-        console.warn('[Desktop] Failed to refresh after creating worktree:', error);
-        this.#app.conversations.changeRepositories(group => {
-          if (group.id !== repository.id) return group;
-          const others = group.sessions.filter(
-            ({ id }) => id !== session.id && !(isSourceGone && id === source.id),
-          );
-          return { ...group, sessions: sortSidebarEntries([...others, sessionSummaryOf(session)]) };
-        });
-      }
-      const conversation = this.#app.selection.openSession(repository.id, session);
-      if (!this.startRun(conversation, payload)) {
-        // Meanwhile the user has signed out, or the model has gone.
-        this.#app.composer.restoreFailedSubmission(session.id, payload);
-      }
-    } catch (error) {
-      this.#app.composer.restoreFailedSubmission(source.id, message);
-      this.#app.showError(error, 'Failed to create the worktree.');
-    } finally {
-      this.#worktreeMessageId = '';
-      this.#app.set({ creatingWorktree: false });
-    }
-  }
-
-  /** From here on the message is kept with the new conversation. If that fails, the worktree goes with it. */
-  async #moveMessage(
-    message: RestorablePayload,
-    source: Conversation,
-    { id }: DesktopSession,
-  ): Promise<RestorablePayload> {
-    const { desktop, saver } = this.#app;
-    const { references } = message;
-    try {
-      const fromWorkspaceRoot = source.workspaceRoot;
-      const moved = {
-        ...message,
-        references:
-          references.length > 0
-            ? await desktop.rebindSkillReferences({ sessionId: id, fromWorkspaceRoot, references })
-            : [],
-      };
-      await saver.saveUiState({ sessionId: id, patch: { unsentMessages: [moved] } });
-      saver
-        .saveUiState({ sessionId: source.id, patch: { unsentMessages: [] } })
-        .catch(error => console.warn('[Desktop] Failed to forget a message that was moved:', error));
-      return moved;
-    } catch (error) {
-      saver.forgetConversation(id);
-      await desktop
-        .deleteSession(id)
-        .catch(reason => console.warn('[Desktop] Failed to remove an unused worktree:', reason));
-      throw error;
-    }
-  }
-
-  /** The conversation that the message was written in, if that was all there ever was in it. */
-  async #removeReplacedDraft({ id }: Conversation) {
-    const { desktop, saver, submissions } = this.#app;
-    try {
-      await saver.flushUiState(true);
-      const [stored, sideChats, terminals] = await Promise.all([
-        desktop.loadSession(id),
-        desktop.listSideChats(id),
-        desktop.listTerminals({ sessionId: id }),
-      ]);
-      if (!stored || !isUnused(stored) || sideChats.length + terminals.length > 0) return false;
-      await desktop.deleteSession(id);
-      submissions.forgetConversation(id);
-      return true;
-    } catch (error) {
-      console.warn('[Desktop] Failed to remove replaced draft:', error);
-      return false;
-    }
-  }
-}
-
-/** Nothing was ever said in the conversation, written for it, or opened beside it. */
-function isUnused(session: DesktopSession): boolean {
-  const { title, messages, composerDraftText, composerDraftReferences, images, messageQueue } = session;
-  const isWritten = composerDraftText.trim() !== '';
-  const kept = [messages, composerDraftReferences, images, messageQueue];
-  const isTool = ({ kind }: StoredWorkbenchTab) => kind === 'files' || kind === 'changes';
-  return (
-    isPlaceholderTitle(title) &&
-    !session.pinned &&
-    !isWritten &&
-    kept.every(({ length }) => length === 0) &&
-    (session.workbench?.tabs ?? []).every(isTool)
-  );
 }
 
 /** The message as it stands in the transcript until the main process has taken it. */
@@ -763,31 +565,3 @@ function askRowOf(
 }
 
 const isAuthCard = (row: TranscriptRow) => row.type === 'auth_card';
-
-/** The sidebar's entry for a conversation that no list of the main process names yet. */
-function sessionSummaryOf(session: DesktopSession): WholeSessionSummary {
-  const { id, workspaceRoot, projectRoot, workspaceKind, workspaceName, title, model, mode, yolo } = session;
-  const { createdAt, updatedAt, lastSubmittedAt, legacyRecencyAt, archived, unread } = session;
-  return {
-    id,
-    workspaceRoot,
-    projectRoot,
-    workspaceKind,
-    workspaceName,
-    title,
-    model,
-    mode,
-    yolo,
-    createdAt,
-    updatedAt,
-    lastSubmittedAt,
-    legacyRecencyAt,
-    pinned: session.pinned ?? false,
-    archived,
-    unread,
-    empty: session.empty ?? false,
-    messageCount: session.messages.length,
-    draft: undefined,
-    draftPreview: undefined,
-  };
-}

@@ -10,6 +10,7 @@ import type { ConversationList } from './conversationList.ts';
 import type { Preferences } from './preferences.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
 import type { SettingsClient } from './SettingsClient.ts';
+import { LatestRequest } from '../kit/requests/LatestRequest.ts';
 import { rememberReadingPosition } from '../kit/scrolling/readingPosition.ts';
 import {
   isConversationHidden,
@@ -41,14 +42,13 @@ export class Selection {
   #shownIds: string[] = [];
   /** The conversations that say so. */
   readonly #failedToLoad = new Set<string>();
-  // Each stands for the latest request of its kind; answers to earlier ones are dropped.
-  #loading: symbol | undefined;
-  #listingEntries: symbol | undefined;
-  #listingPaths: symbol | undefined;
+  readonly #loading = new LatestRequest();
+  readonly #listingEntries = new LatestRequest();
+  readonly #listingPaths = new LatestRequest();
   /** The workspace's version when its files were listed last. */
   #listedVersion = 0;
-  #listingCatalog: symbol | undefined;
-  #listingSideChats: symbol | undefined;
+  readonly #listingCatalog = new LatestRequest();
+  readonly #listingSideChats = new LatestRequest();
   #settingsRequests = 0;
   /** Of the latest question about the project's models. */
   settingsRequestId = '';
@@ -224,7 +224,7 @@ export class Selection {
 
   /** Shows a conversation that the main process has just answered with, and selects it. */
   openSession(repositoryId: string, session: DesktopSession): Conversation {
-    this.#loading = undefined;
+    this.#loading.cancel();
     if (this.#app.get().currentConversation?.id !== session.id) this.keepReadingPosition();
     const conversation = this.#adopt(session);
     this.#app.showConversation(conversation);
@@ -261,7 +261,7 @@ export class Selection {
   }
 
   async #load(id: string | undefined) {
-    const loading = (this.#loading = Symbol());
+    const isLatest = this.#loading.begin();
     if (!id) {
       this.#app.showConversation(null);
       this.#app.set({ loadingSessionId: '' });
@@ -277,14 +277,14 @@ export class Selection {
     this.#app.set({ loadingSessionId: id });
     this.#app.showConversation(null);
     await flushed;
-    if (this.#loading !== loading) return;
+    if (!isLatest()) return;
     let conversation: Conversation | null = null;
     try {
       const session = await this.#app.desktop.loadSession(id);
-      if (this.#loading !== loading) return;
+      if (!isLatest()) return;
       if (session) conversation = this.#adopt(session);
     } catch (error) {
-      if (this.#loading !== loading) return;
+      if (!isLatest()) return;
       this.#failedToLoad.add(id);
       this.#app.showError(error, 'Failed to load thread.', id);
     }
@@ -300,11 +300,11 @@ export class Selection {
   }
 
   readonly refreshWorkspaceFilePaths = async () => {
-    const listing = (this.#listingPaths = Symbol());
+    const isLatest = this.#listingPaths.begin();
     const root = workspaceRoot(this.#app.get());
     this.#listedVersion = this.#app.get().workspaceVersion;
     const paths = root ? await this.#app.desktop.listWorkspaceFilePaths(root).catch(() => []) : [];
-    if (this.#listingPaths !== listing) return;
+    if (!isLatest()) return;
     // Everything that shows file names would else be drawn anew.
     const known = this.#app.get().workspaceFilePaths;
     const isKnown = paths.length === known.length && paths.every((path, index) => path === known[index]);
@@ -312,25 +312,25 @@ export class Selection {
   };
 
   readonly refreshSlashCatalog = async () => {
-    const listing = (this.#listingCatalog = Symbol());
+    const isLatest = this.#listingCatalog.begin();
     const id = this.#app.get().currentConversation?.id;
     const nothing = { commands: [], skills: [] };
     const catalog = id ? await this.#app.desktop.listSlashCatalog(id).catch(() => nothing) : nothing;
-    if (this.#listingCatalog === listing) this.#app.set({ slashCatalog: catalog });
+    if (isLatest()) this.#app.set({ slashCatalog: catalog });
   };
 
   async #loadSideChats() {
-    const listing = (this.#listingSideChats = Symbol());
+    const isLatest = this.#listingSideChats.begin();
     const parent = this.#app.get().currentConversation?.id;
     // A failure leaves the list as it was.
     const entries = parent && (await this.#app.desktop.listSideChats(parent).catch(() => null));
-    if (parent && entries && this.#listingSideChats === listing) {
+    if (parent && entries && isLatest()) {
       this.#app.set({ sideChatList: { parent, entries } });
     }
   }
 
   async #loadWorkspace() {
-    const listing = (this.#listingEntries = Symbol());
+    const isLatest = this.#listingEntries.begin();
     const state = this.#app.get();
     const root = workspaceRoot(state);
     const repository = selectedRepository(state);
@@ -349,7 +349,7 @@ export class Selection {
     const entries = await this.#app.desktop
       .listWorkspace({ workspaceRoot: root, relativePath: '' })
       .catch(() => []);
-    if (this.#listingEntries === listing) this.#app.set({ workspaceEntries: entries });
+    if (isLatest()) this.#app.set({ workspaceEntries: entries });
   }
 
   /** Whatever stands in for something that has gone becomes the user's choice. */

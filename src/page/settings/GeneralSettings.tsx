@@ -3,8 +3,7 @@ import { Button } from '../kit/controls/Button.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { SettingsChoice } from './SettingsChoice.tsx';
 import { SignInButton } from './SignInButton.tsx';
-import { useSettings } from './SettingsScreen.ts';
-import type { SettingsTabProps } from './settingsTabs.tsx';
+import { useSettings, type SettingsTabProps } from './SettingsScreen.ts';
 
 type General = SharedSettings['general'];
 

@@ -6,8 +6,7 @@ import { Spinner } from '../kit/controls/Spinner.tsx';
 import { CodexAccountList } from './codex/CodexAccountList.tsx';
 import { NothingReceived } from './NothingReceived.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
-import { useSettings, type SettingsScreen } from './SettingsScreen.ts';
-import type { SettingsTabProps } from './settingsTabs.tsx';
+import { useSettings, type SettingsScreen, type SettingsTabProps } from './SettingsScreen.ts';
 import './IntegrationsSettings.css';
 
 interface GatewayProps {

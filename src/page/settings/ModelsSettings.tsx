@@ -7,9 +7,8 @@ import { RevealedName } from '../kit/text/RevealedName.tsx';
 import { SearchField } from '../kit/controls/SearchField.tsx';
 import { NothingReceived } from './NothingReceived.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
-import { useSettings } from './SettingsScreen.ts';
+import { useSettings, type SettingsTabProps } from './SettingsScreen.ts';
 import { Switch } from '../kit/controls/Switch.tsx';
-import type { SettingsTabProps } from './settingsTabs.tsx';
 import './ModelsSettings.css';
 
 /** Which models the conversations offer. */

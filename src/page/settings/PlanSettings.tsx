@@ -3,8 +3,7 @@ import { Button } from '../kit/controls/Button.tsx';
 import { usdText } from '../kit/text/usdText.ts';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { SignInButton } from './SignInButton.tsx';
-import { useSettings } from './SettingsScreen.ts';
-import type { SettingsTabProps } from './settingsTabs.tsx';
+import { useSettings, type SettingsTabProps } from './SettingsScreen.ts';
 import './PlanSettings.css';
 
 /** Who is signed in, and what the service has to offer. */

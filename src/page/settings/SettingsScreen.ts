@@ -22,54 +22,18 @@ import { useStore } from '../state/useStore.ts';
 import { noteAccountChange } from './codex/codexUsage.ts';
 import { LibraryItems } from './library/LibraryItems.ts';
 import { McpServers } from './mcp/McpServers.ts';
+import {
+  SETTINGS_TAB_IDS,
+  type AskSettings,
+  type GatewayActivity,
+  type SettingsOwner,
+  type SettingsScreenState,
+} from './settingsState.ts';
 import { switchModel } from './modelSwitch.ts';
 import { documentOf, settingsForSave, takeStored, type SentSettings } from './settingsChanges.ts';
-import {
-  normalizeGatewayStatuses,
-  normalizeLists,
-  withNewStatus,
-  type SettingsLists,
-} from './settingsLists.ts';
-
-const SETTINGS_TAB_IDS = ['general', 'models', 'integrations', 'mcp', 'library', 'plan'] as const;
-export type SettingsTabId = (typeof SETTINGS_TAB_IDS)[number];
+import { normalizeGatewayStatuses, normalizeLists, withNewStatus } from './settingsLists.ts';
 
 type Permission = 'terminalPermissionMode' | 'mcpPermissionMode' | 'fileDeletePermissionMode';
-
-interface GatewayActivity {
-  gatewayId: string;
-  action: 'connect' | 'disconnect';
-  /** Once the browser has been asked to open the sign-in page. */
-  signIn: { browserOpened: boolean; browserError: string; cancellable: boolean } | null;
-}
-
-interface SettingsScreenState extends SettingsLists {
-  activeTab: SettingsTabId;
-  /** The project whose settings apply; empty without one. */
-  workspaceRoot: string;
-  /** The same, of the settings that are shown. Undefined before there are any. */
-  shownRoot?: string;
-  /** The folder that these settings were read for, as the main process names it. */
-  loadedWorkspaceRoot: string;
-  loading: boolean;
-  error: { text: string; canRetry: boolean } | null;
-  /** As the user has changed it. */
-  draft: SharedSettings;
-  /** As it is stored, as far as the page knows. */
-  stored: SharedSettings;
-  /** Where the project's own settings have another one than the user's. */
-  projectTextSize?: SharedSettings['general']['textSize'];
-  projectChatTheme?: SharedSettings['general']['chatTheme'];
-  /** Why the environment of the user's shell is missing. */
-  shellProblem?: string;
-  /** The user signs in or out here. */
-  changingAccount: boolean;
-  accountNote: string;
-  gatewayActivity: GatewayActivity | null;
-  gatewayFeedback: string;
-}
-
-type SettingsAnswer<Type extends SettingsRequestType> = SettingsRequests[Type]['answer'];
 
 const SAVE_DELAY_MS = 280;
 /** These wait for a browser, or for every MCP server, some of which are downloaded first. */
@@ -97,7 +61,7 @@ export const isStale = ({ shownRoot, workspaceRoot }: SettingsScreenState) => sh
  * The settings as the page shows and changes them. Changes hold at once in the draft and are saved by themselves a moment
  * later. Requests overlap and their answers may come in any order, so each one tells whether it still counts.
  */
-export class SettingsScreen extends Store<SettingsScreenState> {
+export class SettingsScreen extends Store<SettingsScreenState> implements SettingsOwner {
   /** The user's MCP servers. */
   readonly mcp = new McpServers(this);
   readonly #page: Page;
@@ -160,10 +124,7 @@ export class SettingsScreen extends Store<SettingsScreenState> {
   }
 
   /** Asks the main process about the project whose settings are shown. */
-  readonly request = <Type extends SettingsRequestType>(
-    type: Type,
-    payload: SettingsRequests[Type]['input'],
-  ): Promise<SettingsAnswer<Type>> => this.#ask(type, payload).answer;
+  readonly request: AskSettings = (type, payload) => this.#ask(type, payload).answer;
 
   showWorkspace(workspaceRoot: string) {
     if (workspaceRoot === this.get().workspaceRoot) {
@@ -520,6 +481,10 @@ function projectAppearanceIn({
     projectTextSize: textSize === own.textSize ? undefined : textSize,
     projectChatTheme: chatTheme === own.chatTheme ? undefined : chatTheme,
   };
+}
+
+export interface SettingsTabProps {
+  screen: SettingsScreen;
 }
 
 export function useSettings<Value>(

@@ -8,8 +8,8 @@ import { Spinner } from '../kit/controls/Spinner.tsx';
 import type { ChatTheme } from '../state/appState.ts';
 import { useAppStore } from '../state/useApp.ts';
 import { SettingsNote } from './SettingsCard.tsx';
-import { isStale, SettingsScreen, useSettings } from './SettingsScreen.ts';
-import { settingsTabs, type SettingsTabProps } from './settingsTabs.tsx';
+import { isStale, SettingsScreen, useSettings, type SettingsTabProps } from './SettingsScreen.ts';
+import { settingsTabs } from './settingsTabs.tsx';
 import './SettingsView.css';
 
 export interface SettingsViewProps {

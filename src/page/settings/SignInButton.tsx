@@ -1,6 +1,5 @@
 import { Button } from '../kit/controls/Button.tsx';
-import { useSettings } from './SettingsScreen.ts';
-import type { SettingsTabProps } from './settingsTabs.tsx';
+import { useSettings, type SettingsTabProps } from './SettingsScreen.ts';
 
 /** To the service. The browser has the turn afterwards. */
 export function SignInButton({ screen }: SettingsTabProps) {

@@ -14,11 +14,8 @@ import { ModelsSettings } from './ModelsSettings.tsx';
 import { PlanSettings } from './PlanSettings.tsx';
 import { LibrarySettings } from './library/LibrarySettings.tsx';
 import { McpServersSettings } from './mcp/McpServersSettings.tsx';
-import type { SettingsScreen, SettingsTabId } from './SettingsScreen.ts';
-
-export interface SettingsTabProps {
-  screen: SettingsScreen;
-}
+import type { SettingsTabProps } from './SettingsScreen.ts';
+import type { SettingsTabId } from './settingsState.ts';
 
 interface SettingsTab {
   id: SettingsTabId;

@@ -2,7 +2,8 @@ import { useState } from 'react';
 import { say } from '../../kit/text/say.ts';
 import { useFocusOfHidden } from '../../keyboard/hiddenPanes.ts';
 import { AccountBox } from '../account/AccountBox.tsx';
-import { Sidebar, type SidebarCallbacks } from '../sidebar/Sidebar.tsx';
+import { Sidebar } from '../sidebar/Sidebar.tsx';
+import type { SidebarCallbacks } from '../sidebar/sidebarCallbacks.ts';
 import { isStarting } from './centreContent.ts';
 import type { AppStore } from '../../state/appStore.ts';
 import {

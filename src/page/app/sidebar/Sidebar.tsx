@@ -20,10 +20,10 @@ import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { SearchField } from '../../kit/controls/SearchField.tsx';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { useNow } from '../../kit/react/useNow.ts';
-import type { SessionTarget } from '../../state/conversationList.ts';
 import { nameWithPlace, projectPlaces } from '../projectPlaces.ts';
 import { ConversationRow, type ConversationRowActions } from './ConversationRow.tsx';
 import { RepositoryBlock, type RepositoryBlockActions } from './RepositoryBlock.tsx';
+import type { SidebarCallbacks } from './sidebarCallbacks.ts';
 import { SidebarDialog, type SidebarDialogState } from './SidebarDialog.tsx';
 import { OrganizeMenu, SidebarContextMenu, type SidebarMenuTarget } from './SidebarMenus.tsx';
 import {
@@ -37,31 +37,6 @@ import {
 import { useProjectOrder } from './useProjectOrder.ts';
 import { useRowKeys } from './useRowKeys.ts';
 import './Sidebar.css';
-
-/** Whatever they answer is left alone, but for the three promises. */
-export interface SidebarCallbacks {
-  onOpenPlugins(): unknown;
-  onToggleRepository(repositoryId: string): unknown;
-  onSelectRepository(repository: RepositoryGroup): unknown;
-  onSelectSession(repository: RepositoryGroup, session: DesktopSessionSummary): unknown;
-  onCreateSession(repository: RepositoryGroup): unknown;
-  onRefresh(): unknown;
-  onAddRepository(): unknown;
-  onSetAllRepositoriesExpanded(expanded: boolean): unknown;
-  onMarkAllSessionsRead(): unknown;
-  onSetSessionPinned(target: SessionTarget, pinned: boolean): unknown;
-  onSetSessionArchived(target: SessionTarget, archived: boolean): unknown;
-  onSetSessionUnread(target: SessionTarget, unread: boolean): unknown;
-  /** A rejection keeps the dialog open, so that the user can try again; so with the other two. */
-  onRenameSession(target: SessionTarget, title: string): Promise<unknown>;
-  onRemote(target: SessionTarget): unknown;
-  onForkSession(target: SessionTarget): unknown;
-  onDeleteSession(target: SessionTarget): Promise<unknown>;
-  onSetRepositoryArchived(repository: RepositoryGroup, archived: boolean): unknown;
-  onRevealRepository(repository: RepositoryGroup): unknown;
-  onCopyRepositoryPath(repository: RepositoryGroup): unknown;
-  onRemoveRepository(repository: RepositoryGroup): Promise<unknown>;
-}
 
 interface SidebarProps extends SidebarCallbacks {
   repositories: RepositoryGroup[];

@@ -5,7 +5,7 @@ import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
 import { ModalActions, ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
 import { TextField } from '../../kit/controls/TextField.tsx';
 import type { SessionTarget } from '../../state/conversationList.ts';
-import type { SidebarCallbacks } from './Sidebar.tsx';
+import type { SidebarCallbacks } from './sidebarCallbacks.ts';
 import { conversationDisplayTitle } from './sidebarRows.ts';
 
 export type SidebarDialogState =

@@ -24,7 +24,7 @@ import type { Point } from '../../kit/overlays/placement.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import type { SessionTarget } from '../../state/conversationList.ts';
-import type { SidebarCallbacks } from './Sidebar.tsx';
+import type { SidebarCallbacks } from './sidebarCallbacks.ts';
 import type { SidebarDialogState } from './SidebarDialog.tsx';
 import type { SidebarView } from './sidebarRows.ts';
 

@@ -1,4 +1,4 @@
-import type { HighlightOptions } from './highlight.ts';
+import type { HighlightOptions } from './highlightWorker.ts';
 
 type Entry = { status: 'pending'; promise: Promise<string> } | { status: 'resolved'; html: string };
 

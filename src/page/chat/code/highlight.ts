@@ -1,12 +1,8 @@
 import { HighlightCache } from './HighlightCache.ts';
 import { highlightInWorker } from './highlightInWorker.ts';
+import type { HighlightOptions } from './highlightWorker.ts';
 
 // Colours for code. The work is done beside the page, so that drawing and typing never wait for it.
-
-/** One theme, or both at once: then each word has the dark colour, and the light one in the variable `--shiki-light`. */
-export type HighlightOptions = { lang: string } & (
-  { theme: string } | { themes: { light: string; dark: string }; defaultColor: 'dark' }
-);
 
 /** Code of this language in the colours of all chat themes. */
 export function transcriptOptions(lang: string): HighlightOptions {

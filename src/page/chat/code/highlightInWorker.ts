@@ -1,13 +1,5 @@
-import type { HighlightOptions } from './highlight.ts';
+import type { HighlightAnswer, HighlightOptions, HighlightRequest } from './highlightWorker.ts';
 import workerUrl from './highlightWorker.ts?worker&url';
-
-export interface HighlightRequest {
-  id: number;
-  code: string;
-  options: HighlightOptions;
-}
-
-export type HighlightAnswer = { id: number } & ({ html: string } | { error: string });
 
 interface Waiting {
   resolve(html: string): void;

@@ -3,7 +3,19 @@ import { createJavaScriptRegexEngine } from 'shiki/engine/javascript';
 import { bundledLanguages } from 'shiki/langs';
 import githubLight from 'shiki/themes/github-light.mjs';
 import materialThemeDarker from 'shiki/themes/material-theme-darker.mjs';
-import type { HighlightAnswer, HighlightRequest } from './highlightInWorker.ts';
+
+/** One theme, or both at once: then each word has the dark colour, and the light one in the variable `--shiki-light`. */
+export type HighlightOptions = { lang: string } & (
+  { theme: string } | { themes: { light: string; dark: string }; defaultColor: 'dark' }
+);
+
+export interface HighlightRequest {
+  id: number;
+  code: string;
+  options: HighlightOptions;
+}
+
+export type HighlightAnswer = { id: number } & ({ html: string } | { error: string });
 
 /** Results go back together, but nobody waits longer than this for one that is ready. */
 const ANSWER_EVERY_MS = 8;

@@ -1,14 +1,5 @@
+import type { PictureAnswer, PictureTask } from './pictureWorker.ts';
 import workerUrl from './pictureWorker.ts?worker&url';
-
-export interface PictureTask {
-  source: Blob | ImageBitmap;
-  /** In pixels, as it is to be sent; missing when the file is sent as it is, should it be whole. */
-  size?: { width: number; height: number };
-  isOpaque: boolean;
-  maxBytes: number;
-}
-
-export type PictureAnswer = { picture: Blob | null } | { error: string };
 
 let policy: TrustedTypePolicy | undefined;
 let last: Promise<unknown> = Promise.resolve();

@@ -1,4 +1,12 @@
-import type { PictureAnswer, PictureTask } from './pictureInWorker.ts';
+export interface PictureTask {
+  source: Blob | ImageBitmap;
+  /** In pixels, as it is to be sent; missing when the file is sent as it is, should it be whole. */
+  size?: { width: number; height: number };
+  isOpaque: boolean;
+  maxBytes: number;
+}
+
+export type PictureAnswer = { picture: Blob | null } | { error: string };
 
 // `postMessage` of a worker has no origin, which the page's types ask for.
 const answer = (message: PictureAnswer) => (postMessage as (message: PictureAnswer) => void)(message);

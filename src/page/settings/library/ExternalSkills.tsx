@@ -1,7 +1,6 @@
 import { SettingsNote, SettingsRow } from '../SettingsCard.tsx';
-import { useSettings } from '../SettingsScreen.ts';
+import { useSettings, type SettingsTabProps } from '../SettingsScreen.ts';
 import { Switch } from '../../kit/controls/Switch.tsx';
-import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { shortenPathTail } from './itemKinds.ts';
 import type { ExternalSkillList } from './useExternalSkills.ts';
 import './ExternalSkills.css';

@@ -3,7 +3,7 @@ import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { remember } from '../../kit/storage/remember.ts';
 import { hasTexts, putAside, storedJson } from '../../kit/storage/storedJson.ts';
 import { Store } from '../../state/store.ts';
-import type { SettingsScreen } from '../SettingsScreen.ts';
+import type { AskSettings } from '../settingsState.ts';
 import { applyCommandName, commandSlugFromPath, kindTexts, scopedItemKinds } from './itemKinds.ts';
 import {
   isSameSkillText,
@@ -65,7 +65,7 @@ const ofEachKind = <Value>(value: Value) => ({ rules: value, skills: value, comm
 
 /** The rules, skills and commands as files hold them, and what the user is changing about them. */
 export class LibraryItems extends Store<LibraryItemsState> {
-  readonly #request: SettingsScreen['request'];
+  readonly #request: AskSettings;
   readonly #loading = new LatestRequest();
   #latestLoad: Promise<void> | undefined;
   readonly #opening = new LatestRequest();
@@ -73,7 +73,7 @@ export class LibraryItems extends Store<LibraryItemsState> {
   /** What was typed and not saved before another item was opened, by item id. */
   readonly #unsavedById: Map<string, EditedItem>;
 
-  constructor(request: SettingsScreen['request'], scope: ScopeFilter, { key, storage }: TextStorage) {
+  constructor(request: AskSettings, scope: ScopeFilter, { key, storage }: TextStorage) {
     const stored = storedJson(storage.getItem(key));
     const typed = isTypedText(stored) ? stored : null;
     if (!typed) putAside(storage, key);

@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react';
 import { useStore } from '../../state/useStore.ts';
 import { SettingsCard, SettingsRow } from '../SettingsCard.tsx';
-import { useSettings } from '../SettingsScreen.ts';
+import { useSettings, type SettingsTabProps } from '../SettingsScreen.ts';
 import { Switch } from '../../kit/controls/Switch.tsx';
-import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { ExternalSkills } from './ExternalSkills.tsx';
 import { scopedItemKinds } from './itemKinds.ts';
 import { KindCard } from './KindCard.tsx';

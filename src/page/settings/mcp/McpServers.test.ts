@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { Store } from '../../state/store.ts';
-import type { SettingsScreen } from '../SettingsScreen.ts';
+import type { SettingsOwner } from '../settingsState.ts';
 import { McpServers } from './McpServers.ts';
 
 /** Each request waits until the test answers it with the names of the servers that there are. */
@@ -30,7 +30,7 @@ async function createServers() {
         }),
     },
   );
-  const servers = new McpServers(screen as unknown as SettingsScreen);
+  const servers = new McpServers(screen as unknown as SettingsOwner);
   const shown = () => [Object.keys(screen.get().mcpServers).join(), screen.get().mcpStatus.length];
   await new Promise(done => setTimeout(done));
   return { servers, screen, answers, shown };

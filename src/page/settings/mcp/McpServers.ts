@@ -6,14 +6,14 @@ import type {
 } from '../../../protocol/settingsRequests.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { withNewStatus } from '../settingsLists.ts';
-import type { SettingsScreen } from '../SettingsScreen.ts';
+import type { SettingsOwner } from '../settingsState.ts';
 
 /**
  * Changes the user's MCP servers and learns how they are doing. An answer may take from a moment to minutes, as long as the
  * servers that it is about, so a later question may be answered first.
  */
 export class McpServers {
-  readonly #screen: SettingsScreen;
+  readonly #screen: SettingsOwner;
   #asked = 0;
   /** The latest question whose list of servers is shown. */
   #shown = 0;
@@ -22,7 +22,7 @@ export class McpServers {
   /** By server, the latest question when the user switched it on or off. */
   readonly #askedBeforeSwitch = new Map<string, number>();
 
-  constructor(screen: SettingsScreen) {
+  constructor(screen: SettingsOwner) {
     this.#screen = screen;
     screen.react(
       ({ workspaceRoot }) => [workspaceRoot],

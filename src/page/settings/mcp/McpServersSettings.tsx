@@ -13,9 +13,8 @@ import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { ActionError } from '../ActionError.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from '../SettingsCard.tsx';
-import { useSettings } from '../SettingsScreen.ts';
+import { useSettings, type SettingsTabProps } from '../SettingsScreen.ts';
 import { Switch } from '../../kit/controls/Switch.tsx';
-import type { SettingsTabProps } from '../settingsTabs.tsx';
 import { AddServerForm } from './AddServerForm.tsx';
 import './McpServersSettings.css';
 

@@ -21,7 +21,6 @@ export const noAgentTools: AgentTools = {
     toolId,
     error: `Unknown or unsupported tool: ${normalizeToolName(tool)}`,
   }),
-  tryDesktopOvsearchGrep: async () => null,
   rememberDesktopDirty: () => {},
   buildFileEditPreview: ({ filePath, appliedAt }) => ({
     filePath,

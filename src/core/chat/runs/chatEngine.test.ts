@@ -115,7 +115,6 @@ const runningTools = (executeToolRequest: RunTool) => ({
     supportedTools: ['run_terminal_cmd'],
     executeToolRequest: (request: ToolRequest, _root: string, options: ToolExecutionOptions) =>
       executeToolRequest(request, options),
-    tryDesktopOvsearchGrep: async () => null,
     rememberDesktopDirty() {},
     buildFileEditPreview: ({ filePath, appliedAt }) => ({
       filePath,

@@ -144,10 +144,6 @@ export class RunTools {
     if (refusal) return { toolId, error: refusal };
 
     const redirected = mcpManager.redirect(request);
-    if (redirected.tool === 'grep') {
-      const result = await tools.tryDesktopOvsearchGrep(redirected.args, workspaceRoot);
-      if (result) return { toolId, result };
-    }
     const options = {
       ...this.#toolOptions({ ...redirected, callKey: request.callKey }, onPreview),
       stopSignal,

@@ -8,7 +8,6 @@ import type {
 import { foldersOfRunningCommands } from '../shell/backgroundShellManager.ts';
 import { buildFileEditPreview } from '../files/diffPreview.ts';
 import { rememberDesktopDirty } from '../search/dirtyPaths.ts';
-import { tryDesktopOvsearchGrep } from '../search/ovsearchGrep.ts';
 import { forgetFiles } from '../files/seenFiles.ts';
 import {
   appendShellNotifications,
@@ -29,8 +28,6 @@ export interface AgentTools {
     workspaceRoot: string,
     options: ToolExecutionOptions,
   ): Promise<ToolResultEnvelope>;
-  /** Null when the index can't answer. */
-  tryDesktopOvsearchGrep(args: any, workspaceRoot: string): Promise<unknown>;
   rememberDesktopDirty(workspaceRoot: string, path: string): void;
   buildFileEditPreview(record: FileEditRecord): FileEditPreview;
   createShellNotifications(
@@ -54,7 +51,6 @@ export interface AgentTools {
 export const agentTools: AgentTools = {
   supportedTools: CLI_SUPPORTED_TOOLS,
   executeToolRequest,
-  tryDesktopOvsearchGrep,
   rememberDesktopDirty,
   buildFileEditPreview,
   createShellNotifications: (mayDeliver, deliver, onError) =>

@@ -14,6 +14,7 @@ import { createPlanFile } from '../files/createPlanFile.ts';
 import { deleteFileHandler, refuseUnseenDeletion, writeFileHandler } from '../files/fileChanges.ts';
 import { globFileSearchHandler } from '../search/globHandler.ts';
 import { grepHandler } from '../search/grepHandler.ts';
+import { tryDesktopOvsearchGrep } from '../search/ovsearchGrep.ts';
 import { listDirHandler } from '../files/listDir.ts';
 import { callMcpTool, fetchMcpResource, listMcpResources } from './mcpTools.ts';
 import { readFileHandler } from '../files/readFile.ts';
@@ -35,8 +36,8 @@ const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
     return deleteFileHandler(args, workspaceRoot, options);
   },
   list_dir: ({ args, workspaceRoot }) => listDirHandler(args, workspaceRoot),
-  grep: ({ args, workspaceRoot, options }) =>
-    grepHandler(args, workspaceRoot, { sessionId: options.sessionId }),
+  grep: async ({ args, workspaceRoot, options: { sessionId } }) =>
+    (await tryDesktopOvsearchGrep(args, workspaceRoot)) ?? grepHandler(args, workspaceRoot, { sessionId }),
   glob_file_search: ({ args, workspaceRoot }) => globFileSearchHandler(args, workspaceRoot),
   search_replace: ({ args, workspaceRoot, options }) => searchReplaceHandler(args, workspaceRoot, options),
   run_terminal_cmd: async ({ args, toolId, workspaceRoot, options, confirm }) => {

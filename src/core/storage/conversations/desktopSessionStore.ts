@@ -23,12 +23,7 @@ import {
   storageRootOf,
 } from '../identity.ts';
 import { findMovedPlaces, findProjectPaths, findStorageRoots } from './projectPaths.ts';
-import {
-  ProjectSessionFileStore,
-  STATE_FILE_NAME,
-  type ChangeOptions,
-  type SideChatFile,
-} from './projectSessionFileStore.ts';
+import { ProjectSessionFileStore, type ChangeOptions, type SideChatFile } from './projectSessionFileStore.ts';
 import type { KnownProject } from './repositories.ts';
 import { deleteRunFolders, storageRootsOnDisk } from './runFolders.ts';
 import type { SessionFields } from './sessionRecord.ts';
@@ -42,7 +37,7 @@ import {
 } from './sessionRecord.ts';
 import { toSidebarEntry } from './sidebarEntry.ts';
 import { SidebarIndex } from './sidebarIndex.ts';
-import type { StoredSessionRecord } from './stateFiles.ts';
+import { STATE_FILE_NAME, type StoredSessionRecord } from './stateFiles.ts';
 
 const SIDEBAR_INDEX_FILE_NAME = 'desktop-summaries.json';
 const LONGEST_GATHERING_MS = 50;

@@ -105,7 +105,7 @@ export class ImageBlobs {
     return Promise.all(
       images.map(async image => {
         if (!isImageBlobReference(image)) return isObject(image) ? { ...image } : image;
-        const hash = image.ref.slice(BLOB_REFERENCE_PREFIX.length);
+        const hash = hashOfReference(image.ref);
         let reading = cache.get(hash);
         if (!reading) {
           reading = this.readBlob(hash).catch(error => {
@@ -203,12 +203,15 @@ export function parseInlineImage(
   return bytes.length > 0 ? { bytes, mimeType } : null;
 }
 
+/** Names the picture's file. */
+export const hashOfReference = (reference: string) => reference.slice(BLOB_REFERENCE_PREFIX.length);
+
 export function isImageBlobReference(value: unknown): value is ImageBlobReference {
   return (
     isObject(value) &&
     typeof value.ref === 'string' &&
     value.ref.startsWith(BLOB_REFERENCE_PREFIX) &&
-    BLOB_HASH_PATTERN.test(value.ref.slice(BLOB_REFERENCE_PREFIX.length))
+    BLOB_HASH_PATTERN.test(hashOfReference(value.ref))
   );
 }
 

@@ -1,15 +1,13 @@
 import { randomBytes } from 'node:crypto';
-import { appendFile, readdir, rm, stat } from 'node:fs/promises';
+import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import { isSideChatId } from '../../../protocol/workbench.ts';
 import { keepDamagedFile } from '../files/atomicWrites.ts';
 import { isMissingFileError, isUnreadableFileError } from '../files/fileErrors.ts';
 import { createFolder } from '../files/folders.ts';
-import { readTextIfPresent } from '../files/readText.ts';
 import { fileIdentity } from '../files/fileIdentity.ts';
-import { HISTORY_FILE_NAME, HistoryLogFiles } from './historyLogFiles.ts';
+import { HistoryLogFiles } from './historyLogFiles.ts';
 import {
   buildHistoryTitle,
   isStoredHistoryMessage,
@@ -23,19 +21,22 @@ import {
 } from './historyLog.ts';
 import { sanitizeStorageSegment } from '../identity.ts';
 import {
-  BLOB_REFERENCE_PREFIX,
   collectSessionImageReferences,
   findSessionImageReferences,
+  hashOfReference,
   ImageBlobs,
   isImageBlobReference,
 } from './imageBlobs.ts';
 import { hasLostMessages, historySequenceOf, rebuiltRecord } from './sessionRecord.ts';
-import { isDamage, readEnvelope, readRecord, StateFiles, type StoredSessionRecord } from './stateFiles.ts';
+import {
+  isDamage,
+  readEnvelope,
+  STATE_FILE_NAME,
+  StateFiles,
+  type StoredSessionRecord,
+} from './stateFiles.ts';
+import { readReferences, UnusedPictures } from './unusedPictures.ts';
 
-const BLOB_REFERENCE = new RegExp(`${BLOB_REFERENCE_PREFIX}[0-9a-f]{64}`, 'g');
-export const STATE_FILE_NAME = 'desktop.json';
-/** In a conversation's folder: the references of all pictures that it has ever had. */
-const PICTURES_FILE_NAME = 'pictures.txt';
 /** What changes with every message of a turn, and is worth no write of its own. */
 const BOOKKEEPING_FIELDS = ['updatedAt', 'messageCount', 'historySequence'];
 /** For changes that may wait, but not for as long as a turn may take. */
@@ -90,6 +91,7 @@ export class ProjectSessionFileStore {
   readonly storageRoot: string;
   readonly #sessionsFolder: string;
   readonly #blobs: ImageBlobs;
+  readonly #pictures: UnusedPictures;
   readonly #recall: ((folderName: string) => Promise<RecalledSession>) | undefined;
   readonly #logs = new HistoryLogFiles(sessionId => this.getSessionDirectory(sessionId));
   /** The turns that this store has opened and not closed. */
@@ -100,10 +102,6 @@ export class ProjectSessionFileStore {
   /** Writes that wait for more, by conversation. */
   readonly #holdBySessionId = new Map<string, { released: Promise<void>; release: () => void }>();
   #lastOperation: Promise<void> = Promise.resolve();
-  /** Settles when the pictures of deleted conversations are gone. */
-  #cleaning: Promise<unknown> = Promise.resolve();
-  /** By conversation, those of its pictures that are noted in its folder. */
-  readonly #notedPicturesBySessionId = new Map<string, Set<string>>();
   /** For each conversation with writes under way, what settles after the last of them. */
   readonly #pendingWriteBySessionId = new Map<string, Promise<void>>();
 
@@ -113,6 +111,14 @@ export class ProjectSessionFileStore {
     this.#recall = recall;
     this.#sessionsFolder = join(storageRoot, 'sessions');
     this.#blobs = new ImageBlobs(join(storageRoot, 'blobs', 'desktop', 'sha256'));
+    this.#pictures = new UnusedPictures({
+      blobs: this.#blobs,
+      stateFiles: this.#stateFiles,
+      folderOf: sessionId => this.getSessionDirectory(sessionId),
+      listFolders: async () =>
+        (await this.#sessionFolderNames()).map(name => join(this.#sessionsFolder, name)),
+      enqueue: operation => this.#enqueue(operation),
+    });
   }
 
   getSessionDirectory(sessionId: string): string {
@@ -272,7 +278,7 @@ export class ProjectSessionFileStore {
   async writeAll(): Promise<void> {
     for (const sessionId of this.#holdBySessionId.keys()) this.releaseWrites(sessionId);
     await Promise.allSettled(this.#stateFiles.unwritten.map(sessionId => this.#write(sessionId)));
-    await this.#cleaning;
+    await this.#pictures.removed;
     await this.#lastOperation;
   }
 
@@ -302,20 +308,13 @@ export class ProjectSessionFileStore {
   async deleteSession(sessionId: string): Promise<void> {
     const references = await this.#enqueueWrite(sessionId, async () => {
       this.#activeTurnIdBySessionId.delete(sessionId);
-      this.#notedPicturesBySessionId.delete(sessionId);
-      const found = await this.#collectReferences(sessionId).catch(error => {
-        console.warn(
-          `[SessionStorage] Could not inspect image references for deleted session ${sessionId}:`,
-          error,
-        );
-        return [];
-      });
+      const found = await this.#pictures.takeReferences(sessionId);
       this.#stateFiles.forget(sessionId);
       this.#logs.forget(sessionId);
       await rm(this.getSessionDirectory(sessionId), { recursive: true, force: true, maxRetries: 5 });
       return found;
     });
-    this.#cleanUp(sessionId, references);
+    this.#pictures.remove(sessionId, references);
   }
 
   sideChatFile(sessionId: string, sideChatId: string): SideChatFile {
@@ -331,17 +330,9 @@ export class ProjectSessionFileStore {
           await operation();
           return found;
         });
-        this.#cleanUp(sessionId, references);
+        this.#pictures.remove(sessionId, references);
       },
     };
-  }
-
-  #cleanUp(sessionId: string, references: string[]) {
-    if (references.length === 0) return;
-    const cleaning = this.#deleteUnreferencedBlobs(references).catch(error => {
-      console.warn(`[SessionStorage] Background image cleanup failed for ${sessionId}:`, error);
-    });
-    this.#cleaning = Promise.all([this.#cleaning, cleaning]);
   }
 
   /**
@@ -579,7 +570,7 @@ export class ProjectSessionFileStore {
     const { stored, changed } = await this.#blobs.encodeSession(fields, inPlace);
     const images = findSessionImageReferences(changed);
     if (images.length > 0) {
-      await this.#notePictures(
+      await this.#pictures.note(
         sessionId,
         images.map(({ ref }) => ref),
       );
@@ -589,7 +580,7 @@ export class ProjectSessionFileStore {
         if (image.missing) knownReferences.add(image.ref);
       }
       for (const reference of new Set(images.map(({ ref }) => ref))) {
-        if (!knownReferences.has(reference)) await this.#blobs.readBlob(hashOf(reference));
+        if (!knownReferences.has(reference)) await this.#blobs.readBlob(hashOfReference(reference));
       }
     }
     return this.#stateFiles.change(sessionId, stored);
@@ -682,100 +673,11 @@ export class ProjectSessionFileStore {
   async #encodeMessages(sessionId: string, messages: CanonicalMessage[]): Promise<CanonicalMessage[]> {
     const stored = await this.#blobs.encodeHistoryMessages(messages);
     const images: unknown[] = stored.flatMap(message => message.images ?? []);
-    await this.#notePictures(
+    await this.#pictures.note(
       sessionId,
       images.filter(isImageBlobReference).map(({ ref }) => ref),
     );
     return stored;
-  }
-
-  /** A picture may be taken out of the conversation again, and has to go with it all the same. */
-  async #notePictures(sessionId: string, references: string[]) {
-    if (references.length === 0) return;
-    const path = join(this.getSessionDirectory(sessionId), PICTURES_FILE_NAME);
-    try {
-      let noted = this.#notedPicturesBySessionId.get(sessionId);
-      if (!noted) {
-        noted = new Set(await readReferences(path));
-        this.#notedPicturesBySessionId.set(sessionId, noted);
-      }
-      const added = [...new Set(references)].filter(reference => !noted.has(reference));
-      if (added.length === 0) return;
-      await createFolder(dirname(path));
-      await appendFile(path, added.map(reference => `${reference}\n`).join(''), { mode: 0o600 });
-      for (const reference of added) noted.add(reference);
-    } catch (error) {
-      console.warn(`[SessionStorage] Could not note the pictures of ${sessionId}:`, error);
-    }
-  }
-
-  /** All pictures that the conversation has or had, also when its files are damaged. */
-  async #collectReferences(sessionId: string): Promise<string[]> {
-    const folder = this.getSessionDirectory(sessionId);
-    const noted = await readReferences(join(folder, PICTURES_FILE_NAME));
-    const present = [
-      ...(await readReferences(join(folder, STATE_FILE_NAME))),
-      ...(await this.#collectHistoryReferences(basename(folder))),
-    ];
-    // Older versions noted none, and left behind what was taken out.
-    const isFromBefore = present.length > 0 && noted.length === 0;
-    return [...noted, ...present, ...(isFromBefore ? await this.#blobs.listSettled() : [])];
-  }
-
-  /** The references in a conversation's log, in its side chats and in what was kept of its damaged files. */
-  async #collectHistoryReferences(folderName: string): Promise<string[]> {
-    const folder = join(this.#sessionsFolder, folderName);
-    const names = await readdir(folder).catch(error => {
-      if (isMissingFileError(error)) return [];
-      throw error;
-    });
-    const references: string[] = [];
-    for (const name of names.filter(isHistoryFile)) {
-      references.push(...(await readReferences(join(folder, name))));
-    }
-    return references;
-  }
-
-  async #deleteUnreferencedBlobs(references: string[]): Promise<void> {
-    const candidates = new Set(references.filter(ref => isImageBlobReference({ ref })));
-    const keep = (reference: string) => candidates.delete(reference);
-    const stampByFolder = new Map<string, string>();
-    const readOthers = async () => {
-      const names = await this.#sessionFolderNames();
-      const stamps = await Promise.all(names.map(name => this.#stampOf(name)));
-      for (const [index, folderName] of names.entries()) {
-        if (candidates.size === 0) return;
-        if (stampByFolder.get(folderName) === stamps[index]) continue;
-        stampByFolder.set(folderName, stamps[index]);
-        const record = await readRecord(join(this.#sessionsFolder, folderName, STATE_FILE_NAME));
-        if (record) collectSessionImageReferences(record).forEach(keep);
-        (await this.#collectHistoryReferences(folderName)).forEach(keep);
-      }
-    };
-    // That can take seconds. While everybody waits, only what has changed meanwhile is read.
-    await readOthers();
-    if (candidates.size === 0) return;
-    await this.#enqueue(async () => {
-      await readOthers();
-      for (const sessionId of this.#stateFiles.unwritten) {
-        const record = await this.#stateFiles.read(sessionId);
-        if (record) collectSessionImageReferences(record).forEach(keep);
-      }
-      await this.#blobs.remove([...candidates].map(hashOf));
-    });
-  }
-
-  /** Changes whenever one of the files does that can refer to pictures. */
-  async #stampOf(folderName: string): Promise<string> {
-    const folder = join(this.#sessionsFolder, folderName);
-    const names = await readdir(folder).catch(error => {
-      if (isMissingFileError(error)) return [];
-      throw error;
-    });
-    const files = names.filter(name => name === STATE_FILE_NAME || isHistoryFile(name));
-    return JSON.stringify(
-      await Promise.all(files.map(async name => [name, await fileIdentity(join(folder, name))])),
-    );
   }
 
   /** Runs an operation after all that were queued before it, whether they succeeded or not. */
@@ -797,15 +699,6 @@ export class ProjectSessionFileStore {
       }
     }
   }
-}
-
-/** Also what was kept of a damaged one. */
-const isHistoryFile = (name: string) =>
-  name === HISTORY_FILE_NAME || name.includes('.damaged') || isSideChatId(name.replace(/\.json$/, ''));
-
-/** Damaged text can't be parsed, and to keep a picture that is only spoken of costs little. */
-async function readReferences(path: string): Promise<string[]> {
-  return (await readTextIfPresent(path))?.match(BLOB_REFERENCE) ?? [];
 }
 
 /** Closes the turn in which the log ends, unless it is the one that is open here. */
@@ -845,10 +738,6 @@ function isBookkeeping(stored: StoredSessionRecord, changed: StoredSessionRecord
   return [...names].every(
     name => BOOKKEEPING_FIELDS.includes(name) || isDeepStrictEqual(stored[name], changed[name]),
   );
-}
-
-function hashOf(reference: string) {
-  return reference.slice(BLOB_REFERENCE_PREFIX.length);
 }
 
 /** Resolves when the promise is over, without keeping its result. */

@@ -2,7 +2,7 @@ import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isMissingFileError } from '../files/fileErrors.ts';
 import { getWorkspacesStorageRoot } from '../identity.ts';
-import { STATE_FILE_NAME } from './projectSessionFileStore.ts';
+import { STATE_FILE_NAME } from './stateFiles.ts';
 import { someAtOnce } from '../files/someAtOnce.ts';
 
 /** The folders of all projects and worktrees that something is stored for. */

@@ -8,6 +8,8 @@ import { fileIdentity, isSameFile, type FileIdentity } from '../files/fileIdenti
 import { NewerFileError } from './newerFileError.ts';
 import { RecentlyUsed } from '../files/recentlyUsed.ts';
 
+/** In a conversation's folder. */
+export const STATE_FILE_NAME = 'desktop.json';
 const FILE_SESSION_STORAGE_VERSION = 1;
 const KEPT_RECORD_BYTES = 16 * 1024 * 1024;
 

@@ -9,8 +9,17 @@ import { objectsIn, trimmedText } from '../../protocol/values.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 import { untilAborted } from '../service/requests.ts';
 import { unreadableSignIn, unsavedSignIn, type SavedSignIns } from './signIn/desktopCredentials.ts';
-import { hashText } from '../storage/identity.ts';
 import { withTimeout } from '../withTimeout.ts';
+import {
+  connectionCanceled,
+  hasTimedOut,
+  isMethodNotFoundError,
+  isSessionRefusal,
+  isSignInRefusal,
+  SwitchedOffError,
+  untilCanceled,
+  withOutput,
+} from './connectionFailures.ts';
 import type { McpRequest } from './connections.ts';
 import {
   getDescriptorRoot,
@@ -21,7 +30,7 @@ import {
 import { HiddenSecrets } from './hiddenSecrets.ts';
 import { readMcpServerConfigs } from './mcpConfigFile.ts';
 import type { ApprovalForm, McpManager, StatusQuestion } from './mcpManager.ts';
-import { RefreshRefused, ScopeRefused } from './signIn/grantRenewal.ts';
+import { ScopeRefused } from './signIn/grantRenewal.ts';
 import type { GoogleClient } from './signIn/googleOAuth.ts';
 import { isSameSignIn } from './signIn/grants.ts';
 import type { McpSignInInput } from './signIn/mcpSignIn.ts';
@@ -32,15 +41,26 @@ import {
   mergeSources,
   projectMcpFile,
   sanitizeFolderName,
-  sortedConfig,
   userMcpFile,
   type ConfiguredServer,
   type McpConfigSource,
   type ServerConfig,
-  type UrlServerConfig,
 } from './serverConfig.ts';
 import { sharedSignInsOf } from './signIn/sessionTokens.ts';
-import { Silence } from './silence.ts';
+import {
+  challengeKey,
+  closeEntry,
+  closeQuietly,
+  hasFolder,
+  hasHeaders,
+  isSameServer,
+  isUrlServer,
+  loseConnection,
+  mayHoldSignIn,
+  silenceOf,
+  type McpServerEntry,
+  type UrlServerEntry,
+} from './serverEntry.ts';
 
 export interface McpManagerOptions {
   /** Names that no configured server may take. */
@@ -61,35 +81,6 @@ export interface EnteredSignIn {
   token?: string;
   googleClient?: GoogleClient;
 }
-
-export interface McpServerEntry extends ConfiguredServer {
-  status: 'idle' | 'connected' | 'error';
-  /** With an error: the server answered that it wants a sign-in. */
-  needsAuthentication: boolean;
-  lastError?: string;
-  tools: ListedItem[];
-  resources: ListedItem[];
-  /** Held by the entry alone: during a sign-in, and where no tokens are shared. */
-  sessionToken?: string;
-  /** Why the sign-in is not kept, or there is none although one was saved. */
-  signInProblem?: string;
-  /** What the last attempt to connect signed in with. The user may have signed in anew since, from another chat. */
-  usedCredential?: string;
-  /** A call was refused because this sign-in allows too little; others may still work with it. */
-  narrowCredential?: string;
-  client?: Client;
-  transport?: Transport;
-  connecting?: Promise<void>;
-  /** Of the attempt under way, so that it can be ended. */
-  openingTransport?: Transport;
-  /** Fires when nobody uses it any more: who waits for its connection is let go, and one that is still being made ends. */
-  closing: AbortController;
-}
-
-type UrlServerEntry = McpServerEntry & { config: UrlServerConfig };
-
-/** Of each server as its file describes it, for all managers. */
-const silences = new Map<string, Silence>();
 
 /** The client itself gives up only on the first answer, and would wait without end for what follows it. */
 const LONGEST_GREETING_MS = 120_000;
@@ -771,118 +762,4 @@ export class CliMcpManager implements McpManager {
     if (this.#sessionTokens && isUrlServer(entry)) this.#sessionTokens.set(sessionKey(entry), credential);
     else entry.sessionToken = credential;
   }
-}
-
-function isSameServer(entry: McpServerEntry, server: ConfiguredServer) {
-  return (
-    isSameConfig(entry.config, server.config) &&
-    entry.source === server.source &&
-    entry.sourcePath === server.sourcePath &&
-    entry.folderName === server.folderName
-  );
-}
-
-function isUrlServer(entry: McpServerEntry): entry is UrlServerEntry {
-  return 'url' in entry.config;
-}
-
-/** Its own headers already say who the user is. */
-function mayHoldSignIn(entry: McpServerEntry): entry is UrlServerEntry {
-  return isUrlServer(entry) && entry.config.url.startsWith('https://') && !hasHeaders(entry);
-}
-
-function hasHeaders({ config }: UrlServerEntry) {
-  return Object.keys(config.headers ?? {}).length > 0;
-}
-
-/** With other headers of its own, a server is no longer refused. */
-function challengeKey(entry: UrlServerEntry): string {
-  const key = sessionKey(entry);
-  if (!hasHeaders(entry)) return key;
-  return JSON.stringify([...JSON.parse(key), hashText(JSON.stringify(sortedConfig(entry.config)))]);
-}
-
-/** These would lead out of the folder of descriptors. */
-function hasFolder(folderName: string) {
-  return folderName !== '.' && folderName !== '..';
-}
-
-function loseConnection(entry: McpServerEntry, client: Client) {
-  if (entry.client !== client) return;
-  entry.client = entry.transport = undefined;
-  // During an attempt its failure decides.
-  if (entry.status === 'connected') entry.status = 'idle';
-}
-
-/** An attempt to connect that is under way ends by itself then. */
-async function closeEntry(entry: McpServerEntry) {
-  const { client, transport, openingTransport } = entry;
-  entry.closing.abort();
-  entry.client = entry.transport = undefined;
-  openingTransport?.close().catch(() => {});
-  if (client) await closeQuietly(client, transport);
-}
-
-async function closeQuietly(client: Client, transport: Transport | undefined) {
-  await client.close().catch(() => {});
-  await transport?.close().catch(() => {});
-}
-
-function withOutput(error: Error, output: string) {
-  if (!output) return error;
-  return new Error(`${error.message || 'Failed to connect to MCP server'}\n${output}`, { cause: error });
-}
-
-/** The status with which a server refused a request; errors of the protocol itself have codes, too. */
-function httpStatusOf(error: unknown): number | undefined {
-  const { code, name } = error as { code?: unknown; name?: string };
-  return typeof code === 'number' && name !== 'McpError' ? code : undefined;
-}
-
-function silenceOf({ name, sourcePath, config }: McpServerEntry): Silence {
-  const key = hashText(JSON.stringify([sourcePath, name, sortedConfig(config)]));
-  let silence = silences.get(key);
-  if (!silence) silences.set(key, (silence = new Silence()));
-  return silence;
-}
-
-function hasTimedOut(error: unknown): boolean {
-  const { name, message, cause } = error as Error;
-  const { code } = error as { code?: unknown };
-  const isOver =
-    (code === -32001 && message.includes('timed out')) ||
-    code === 'UND_ERR_CONNECT_TIMEOUT' ||
-    name === 'TimeoutError';
-  return isOver || (cause instanceof Error && hasTimedOut(cause));
-}
-
-function isSignInRefusal(error: unknown) {
-  return httpStatusOf(error) === 401 || error instanceof RefreshRefused || error instanceof ScopeRefused;
-}
-
-function isSessionRefusal(error: unknown) {
-  return [400, 404].includes(httpStatusOf(error) ?? 0);
-}
-
-function isMethodNotFoundError(error: unknown) {
-  const { code, message } = error as { code?: unknown; message?: string };
-  return code === -32601 || /method not found/i.test(message ?? '');
-}
-
-/** Why a call has failed that was under way. */
-class SwitchedOffError extends Error {
-  constructor(serverName: string) {
-    super(`The user has switched off the MCP server "${serverName}". The call may have taken effect.`);
-  }
-}
-
-function connectionCanceled() {
-  return new DOMException('The connection was canceled.', 'AbortError');
-}
-
-async function untilCanceled(connected: Promise<void>, signal: AbortSignal) {
-  await untilAborted(connected, signal).catch(error => {
-    throw signal.aborted ? connectionCanceled() : error;
-  });
-  if (signal.aborted) throw connectionCanceled();
 }

@@ -4,7 +4,8 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { expect, onTestFinished, test } from 'vitest';
 import { OAuthProvider } from '../../../testing/oauthProvider.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import { CliMcpManager, type McpServerEntry } from './cliMcpManager.ts';
+import { CliMcpManager } from './cliMcpManager.ts';
+import type { McpServerEntry } from './serverEntry.ts';
 import { dcrGrantPrefix } from './signIn/grants.ts';
 import type { McpSignInInput } from './signIn/mcpSignIn.ts';
 import { dcrFetch, encodeDcrGrant } from './signIn/publicOAuth.ts';

@@ -10,12 +10,8 @@ import {
   fieldInRole,
   type RegistrationFields,
 } from '../../mcp/signIn/byoOAuth.ts';
-import {
-  CliMcpManager,
-  type EnteredSignIn,
-  type McpManagerOptions,
-  type McpServerEntry,
-} from '../../mcp/cliMcpManager.ts';
+import { CliMcpManager, type EnteredSignIn, type McpManagerOptions } from '../../mcp/cliMcpManager.ts';
+import type { McpServerEntry } from '../../mcp/serverEntry.ts';
 import type { RunMcpManagerOptions } from '../../mcp/mcpManager.ts';
 import { getDescriptorRoot, writeToolDescriptors } from '../../mcp/descriptorFiles.ts';
 import { deleteReplaced, desktopCredentials } from '../../mcp/signIn/desktopCredentials.ts';

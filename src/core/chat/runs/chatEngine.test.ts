@@ -854,6 +854,7 @@ test("a side chat's run keeps to its own hooks, beside the conversation's own ru
         edited: false,
         emit: event => void events.push(event),
         save: async saved => (session = saved),
+        keepUntold() {},
       },
     },
   );
@@ -1406,7 +1407,14 @@ test("a form that is withdrawn during a side chat's reply leaves the window", as
     }),
   });
   const session = { ...(await chat.stored()), id: `${chat.sessionId}-side` };
-  const side = { session, promptCacheKey: '', edited: false, emit() {}, save: async () => session };
+  const side = {
+    session,
+    promptCacheKey: '',
+    edited: false,
+    emit() {},
+    save: async () => session,
+    keepUntold() {},
+  };
   chat.service.turn(turn => turn.reply('Hi'));
   await chat.engine.runChat({ sessionId: session.id, requestId: 'side', text: 'Hello' }, { side });
   expect(isAnswered).toBe(true);

@@ -11,11 +11,9 @@ import type { StartChatInput } from '../../../protocol/desktopApi.ts';
 import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
 import {
   UNSTARTED_CALL_ERROR,
-  type ToolActivity,
   type ToolRequest,
   type ToolResultEnvelope,
 } from '../../../protocol/toolCalls.ts';
-import { trimmedText } from '../../../protocol/values.ts';
 import { BackendClient, type EncodedJson } from '../../service/backendClient.ts';
 import {
   getBackendErrorStatusCode,
@@ -38,7 +36,7 @@ import { chooseInApprovalForm, RunTools } from './runTools.ts';
 import { emitChat, keepUnsentMessage, requireSession, withLatestWorkbenchState } from '../sessionWrites.ts';
 import { buildCompactedMessages, tellSummary } from '../conversations/summaryCompaction.ts';
 import { generateTitle } from '../conversations/titles.ts';
-import { hasUnstreamedWords, lastSaid, takeToldWords } from './toldWords.ts';
+import { StreamedWords } from './toldWords.ts';
 import { prepareTurn, untilStopped, type PreparedTurn } from './turnInput.ts';
 import {
   buildBackendErrorBoundaryMessage,
@@ -80,45 +78,12 @@ interface Surroundings {
 
 /** What is true of one stream only. */
 class StreamState {
-  /** What no message of the history has yet. */
-  assistantText = '';
-  /** What the service has told of the reply in the history, behind its last tool call. A summary may have removed it since. */
-  toldReply = '';
+  readonly words = new StreamedWords();
   /** The service has lost the stream, but its tool's result is in the history: another stream can go on. */
   shouldAutoContinue = false;
   receivedSummaryHistory = false;
   completion: Completion | undefined;
   lastToolStep: { request: ToolRequest; envelope: ToolResultEnvelope } | undefined;
-  /** Calls that came before all of `assistantText`. */
-  readonly #earlierCallIds = new Set<string>();
-  /** Calls of the service's own tools whose words may still be there. */
-  readonly #ownCallIds = new Set<string>();
-
-  onToolRequest({ toolCallId }: ToolRequest) {
-    // It belongs to the message of the call, or to earlier ones.
-    this.assistantText = '';
-    this.toldReply = '';
-    for (const id of this.#ownCallIds) this.#earlierCallIds.add(id);
-    if (toolCallId) this.#earlierCallIds.add(toolCallId);
-  }
-
-  onToolActivity(activity: ToolActivity) {
-    const isUnstreamed = hasUnstreamedWords(activity, this.assistantText);
-    if (activity.toolCallId)
-      (isUnstreamed ? this.#earlierCallIds : this.#ownCallIds).add(activity.toolCallId);
-  }
-
-  /** Answers the messages that the service has told just now of what was streamed. */
-  onHistoryTold(before: CanonicalMessage[], after: CanonicalMessage[], isAdded = false): CanonicalMessage[] {
-    const { left, told } = takeToldWords(this.assistantText, before, after, this.#earlierCallIds);
-    this.assistantText = left;
-    const last = lastSaid(after);
-    // What a summary ends with may also be an earlier step, whose tool call it has removed.
-    if (!isAdded && (!last || !told.includes(last))) return told;
-    const isReply = last?.role === 'assistant' && !last.toolCalls?.length;
-    this.toldReply = isReply ? trimmedText(last.text) : '';
-    return told;
-  }
 }
 
 /** One turn of a conversation, from the checked input to the saved end. */
@@ -488,12 +453,12 @@ export class ChatRun {
       refreshAuthToken: () => this.#renewToken(),
       onReadOn: () => this.#host.windowKeptUp(),
       onToken: delta => {
-        this.#stream.assistantText += delta;
+        this.#stream.words.add(delta);
         this.#publish({ type: 'token', sessionId, delta });
       },
       onReasoning: (delta, done) => this.#publish({ type: 'reasoning', sessionId, delta, done }),
       onRetryReset: () => {
-        this.#stream.assistantText = '';
+        this.#stream.words.clear();
         this.#publish({ type: 'retry_reset', sessionId });
       },
       onHistoryAppend: async message => {
@@ -502,19 +467,19 @@ export class ChatRun {
         if (message.role === 'assistant' && !message.toolCalls?.length) this.#stream.lastToolStep = undefined;
         const { messages } = this.#history.session;
         await this.#history.commit(message);
-        this.#stream.onHistoryTold(messages, this.#history.session.messages, true);
+        this.#stream.words.onHistoryTold(messages, this.#history.session.messages, true);
       },
       onHistoryReplace: async messages => {
         const hasSummary = messages.some(isSummaryMessage);
         if (hasSummary) this.#stream.receivedSummaryHistory = true;
         this.#hasCommittedToolHistory = true;
-        const told = this.#stream.onHistoryTold(this.#history.session.messages, messages);
+        const told = this.#stream.words.onHistoryTold(this.#history.session.messages, messages);
         if (hasSummary) await this.#keepShownSteps();
         await this.#history.replaceCanonicalMessages(messages, hasSummary ? 'summary' : 'backend', told);
       },
       onStatus: message => this.#publish({ type: 'status', sessionId, message }),
       onToolRequest: async request => {
-        this.#stream.onToolRequest(request);
+        this.#stream.words.onToolRequest(request);
         const envelope = await this.#tools.onToolRequest(request);
         this.#stream.lastToolStep = { request, envelope };
         return envelope;
@@ -522,7 +487,7 @@ export class ChatRun {
       onToolResultDispatched: (request, envelope) => this.#onToolResultDispatched(request, envelope),
       onToolResultDispatchFailed: (...failure) => this.#onToolResultDispatchFailed(...failure),
       onToolActivity: activity => {
-        this.#stream.onToolActivity(activity);
+        this.#stream.words.onToolActivity(activity);
         this.#publish({ type: 'tool_activity', sessionId, activity });
       },
       onFileEditProgress: progress => this.#publish({ type: 'file_edit_progress', sessionId, progress }),
@@ -653,9 +618,9 @@ export class ChatRun {
 
   async #onComplete(fullResponse: unknown, usage: unknown, model: string | undefined) {
     const response = typeof fullResponse === 'string' ? fullResponse.trim() : '';
-    const { assistantText, toldReply } = this.#stream;
-    const message = await this.#history.endReply(response, assistantText.trim(), toldReply);
-    this.#stream.assistantText = '';
+    const { words } = this.#stream;
+    const message = await this.#history.endReply(response, words.untold.trim(), words.toldReply);
+    words.clear();
     if (typeof usage === 'object' && usage !== null) {
       const { session } = this.#history;
       const contextUsage = buildDesktopContextUsagePayload(this.#usageInput(usage, model, session));
@@ -770,6 +735,7 @@ export class ChatRun {
     const sessionId = this.#runId;
     await this.#history.latest();
     const wasCancelled = state.cancelledRuns.delete(sessionId);
+    this.#options.side?.keepUntold(this.#stream.words.leftByStop);
     if (wasCancelled || this.#outcome === 'limit') this.#notifications?.cancel();
     if (!this.#options.side) {
       const outcome: HistoryTurnStatus = this.#outcome === 'completed' ? 'completed' : 'error';

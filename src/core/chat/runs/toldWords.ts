@@ -1,12 +1,79 @@
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import type { ToolActivity } from '../../../protocol/toolCalls.ts';
+import type { ToolActivity, ToolRequest } from '../../../protocol/toolCalls.ts';
 import { trimmedText } from '../../../protocol/values.ts';
+
+/** The words of a reply as they are streamed, and what the history still lacks of them. */
+export class StreamedWords {
+  /** What no message of the history has yet. */
+  untold = '';
+  /** What the service has told of the reply in the history, behind its last tool call. A summary may have removed it since. */
+  toldReply = '';
+  /** What `untold` begins with, if the history has it in other words. */
+  #toldOtherwise = '';
+  /** Words before a tool call, if the service may not tell them with it. */
+  #saidBeforeCall = '';
+  /** Calls that came before all of `untold`. */
+  readonly #earlierCallIds = new Set<string>();
+  /** Calls of the service's own tools whose words may still be there. */
+  readonly #ownCallIds = new Set<string>();
+
+  add(delta: string) {
+    this.untold += delta;
+  }
+
+  clear() {
+    this.untold = this.#toldOtherwise = this.#saidBeforeCall = '';
+  }
+
+  /** What has to be kept of it if nothing more will come. */
+  get leftByStop(): string {
+    return this.#saidBeforeCall + this.untold.slice(this.#toldOtherwise.length);
+  }
+
+  onToolRequest({ toolCallId, assistantText }: ToolRequest) {
+    const left = this.leftByStop;
+    // It belongs to the message of the call, or to earlier ones.
+    this.clear();
+    if (!toolCallId || assistantText === undefined) this.#saidBeforeCall = left;
+    this.toldReply = '';
+    for (const id of this.#ownCallIds) this.#earlierCallIds.add(id);
+    if (toolCallId) this.#earlierCallIds.add(toolCallId);
+  }
+
+  onToolActivity(activity: ToolActivity) {
+    const isUnstreamed = hasUnstreamedWords(activity, this.untold);
+    if (activity.toolCallId)
+      (isUnstreamed ? this.#earlierCallIds : this.#ownCallIds).add(activity.toolCallId);
+  }
+
+  /** Answers the messages that the service has told just now of what was streamed. */
+  onHistoryTold(before: CanonicalMessage[], after: CanonicalMessage[], isAdded = false): CanonicalMessage[] {
+    const { left, told } = takeToldWords(this.untold, before, after, this.#earlierCallIds);
+    const last = lastSaid(after);
+    // A step may be told in other words than it was streamed in.
+    const isOtherwise =
+      after.length > before.length &&
+      told.length === 0 &&
+      last?.role === 'assistant' &&
+      textOf(last) !== '' &&
+      !last.toolCalls?.some(({ id }) => this.#earlierCallIds.has(id));
+    if (isOtherwise) this.#toldOtherwise = left;
+    else if (!left.startsWith(this.#toldOtherwise)) this.#toldOtherwise = '';
+    this.untold = left;
+    this.#saidBeforeCall = takeToldWords(this.#saidBeforeCall, before, after).left;
+    // What a summary ends with may also be an earlier step, whose tool call it has removed.
+    if (!isAdded && (!last || !told.includes(last))) return told;
+    const isReply = last?.role === 'assistant' && !last.toolCalls?.length;
+    this.toldReply = isReply ? textOf(last) : '';
+    return told;
+  }
+}
 
 /**
  * What the history still lacks of the words that were streamed, now that it has changed, and its new messages that say the
  * others. The next words may have begun before the service tells of a step.
  */
-export function takeToldWords(
+function takeToldWords(
   streamed: string,
   before: CanonicalMessage[],
   after: CanonicalMessage[],
@@ -32,7 +99,7 @@ export function takeToldWords(
 }
 
 /** Whether a tool call came with words that were never streamed. Not every service says it. */
-export function hasUnstreamedWords(
+function hasUnstreamedWords(
   { assistantText, assistantTextStreamed }: Pick<ToolActivity, 'assistantText' | 'assistantTextStreamed'>,
   streamed: string,
 ): boolean {

@@ -5,6 +5,7 @@ import { expect, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../../testing/chatHost.ts';
 import { createEmptyMcpManager, noAgentTools } from '../../../../testing/chatNeighbours.ts';
 import { playTurn } from '../../../../testing/service/toldReply.ts';
+import type { ChatEvent } from '../../../protocol/chatEvent.ts';
 import type { CanonicalMessage } from '../../../protocol/messages.ts';
 import type { SideChatUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
 import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../../protocol/toolCalls.ts';
@@ -83,6 +84,7 @@ async function sideChatsForTest(changes: Partial<ChatHost> = {}) {
 type SideChatsForTest = Awaited<ReturnType<typeof sideChatsForTest>>;
 
 const textsOf = (messages: { text?: string }[]) => messages.map(({ text }) => text);
+const isToolRequest = ({ type }: ChatEvent) => type === 'tool_request';
 const hasReplied = (updates: SideChatUpdate[]) => () => updates.some(({ live }) => live?.text);
 const instructions = expect.stringContaining('<side_chat_instructions>');
 
@@ -196,6 +198,7 @@ test.each([
   ['its words are summed up', 'say It seems. | sum up It seems. | say  But', SAID],
   ['they are told when the next have begun', 'say It seems. | say  B | add It seems. | say ut', SAID],
   ['they are told in other words', 'say It  seems. | add It seems. | say  But', SAID],
+  ['a new history tells them in other words', 'say It  seems. | replace It seems. | say  But', SAID],
   ['a step told late was never streamed', 'keep | use It | say It seems. | tell | say  But', SAID_BEHIND],
   ['a step told late may have been', 'keep | say It | run | say It seems. | tell | say  But', SAID_BEHIND],
   [
@@ -215,6 +218,23 @@ test.each([
   await sent;
   await chat.send('Go on');
   expect(textsOf(chat.sentMessages()).slice(-4)).toEqual([...texts, 'Go on']);
+});
+
+test('a stop keeps the words before a tool call that the service does not name', async () => {
+  const chat = await sideChatsForTest({
+    tools: { ...noAgentTools, executeToolRequest: () => new Promise(() => {}) },
+  });
+  chat.service.turn(async turn => {
+    turn.token('Let me look.');
+    turn.event('tool_request', { toolId: 'one', toolCallId: '', tool: 'read_file', args: {} });
+    await turn.pause(60_000);
+  });
+  const sent = chat.send('Why?');
+  await chat.until(() => chat.updates.some(({ live }) => live?.events.some(isToolRequest)));
+  await chat.sideChats.stop(chat.id, 'side-chat');
+  await sent;
+  await chat.send('Go on');
+  expect(textsOf(chat.sentMessages()).slice(-3)).toEqual(['Why?', 'Let me look.', 'Go on']);
 });
 
 test('words before a tool call that ends the turn are not said again behind it', async () => {

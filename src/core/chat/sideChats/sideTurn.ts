@@ -6,7 +6,7 @@ import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../pro
 import type { SideChatFile } from '../../storage/conversations/projectSessionFileStore.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { withoutUnseen } from '../runEvents.ts';
-import { hasUnstreamedWords, lastSaid, takeToldWords } from '../runs/toldWords.ts';
+import { lastSaid } from '../runs/toldWords.ts';
 import { SESSION_EXPIRED } from '../../../protocol/conversation.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
@@ -62,9 +62,7 @@ export class SideTurn implements SideRunHooks {
   /** A summary has swallowed the question: from now on new messages are taken from the events. */
   #detached = false;
   /** The end of the reply that no message of the history has yet. */
-  #unsavedText = '';
-  /** Tool calls whose words were never part of it. */
-  readonly #unstreamedCallIds = new Set<string>();
+  #untoldWords = '';
 
   constructor(input: SideTurnInput) {
     const { session, previous, question, replay } = input;
@@ -98,21 +96,6 @@ export class SideTurn implements SideRunHooks {
   // ------------------------------------------------------------ what the run tells
 
   async save(session: DesktopSession): Promise<DesktopSession> {
-    if (session.messages !== this.#canonical) {
-      const { left, told } = takeToldWords(
-        this.#unsavedText,
-        this.#canonical,
-        session.messages,
-        this.#unstreamedCallIds,
-      );
-      const last = lastSaid(session.messages);
-      const wasStreamed = !last?.toolCalls?.some(({ id }) => this.#unstreamedCallIds.has(id));
-      const isAdded = session.messages.length > this.#canonical.length;
-      // A step may be told in other words than it was streamed in.
-      const isOther =
-        isAdded && told.length === 0 && wasStreamed && last?.role === 'assistant' && last.text?.trim();
-      this.#unsavedText = isOther ? '' : left;
-    }
     this.#canonical = session.messages;
     this.captureTurn(session.messages);
     this.#codexConnection = session.codexConnection;
@@ -125,12 +108,15 @@ export class SideTurn implements SideRunHooks {
     return session;
   }
 
+  keepUntold(words: string): void {
+    this.#untoldWords = words;
+  }
+
   emit(event: ChatEvent): void {
     if (isDrawn(event)) this.#addRowEvent(event);
     switch (event.type) {
       case 'token':
         this.reply.text += event.delta;
-        this.#unsavedText += event.delta;
         break;
       case 'retry_reset':
         this.#replaceReply('');
@@ -159,12 +145,7 @@ export class SideTurn implements SideRunHooks {
         this.#onHistoryReplace(event);
         return;
       case 'tool_request':
-      case 'tool_activity': {
-        const call = event.type === 'tool_activity' ? event.activity : event;
-        const isUnstreamed = hasUnstreamedWords(call, this.#unsavedText);
-        if (call.toolCallId && isUnstreamed) this.#unstreamedCallIds.add(call.toolCallId);
-        break;
-      }
+      case 'tool_activity':
       case 'run_started':
       case 'reasoning':
       case 'status':
@@ -222,7 +203,6 @@ export class SideTurn implements SideRunHooks {
 
   #replaceReply(text: string) {
     this.reply.text = text;
-    this.#unsavedText = '';
     this.#sentLength = 0;
   }
 
@@ -321,8 +301,8 @@ export class SideTurn implements SideRunHooks {
       this.#canonical = [...this.#canonical, message];
       this.#turnMessages = [message];
     }
-    if (!this.#unsavedText.trim()) return;
-    const partialReply: CanonicalMessage = { role: 'assistant', text: this.#unsavedText };
+    if (!this.#untoldWords.trim()) return;
+    const partialReply: CanonicalMessage = { role: 'assistant', text: this.#untoldWords };
     this.#canonical = [...this.#canonical, partialReply];
     this.#turnMessages = [...this.#turnMessages, partialReply];
   }

@@ -14,16 +14,16 @@ import { Leaving } from './leaving.ts';
 import { MainWindow } from './mainWindow.ts';
 import { installApplicationMenu, sendToFocusedWindow } from './menu.ts';
 import { prepareRestart, Quitting } from './quitting.ts';
-import { answerAccountRequests } from './requests/accountRequests.ts';
-import { answerBrowserRequests } from './requests/browserRequests.ts';
-import { answerConversationRequests } from './requests/conversationRequests.ts';
-import { answerPluginRequests } from './requests/pluginRequests.ts';
-import { answerReferenceRequests } from './requests/referenceRequests.ts';
-import { Requests } from './requests/requests.ts';
-import { answerRunRequests } from './requests/runRequests.ts';
-import { answerTerminalRequests } from './requests/terminalRequests.ts';
-import { answerWindowRequests, receiveMessages } from './requests/windowRequests.ts';
-import { answerWorkspaceRequests } from './requests/workspaceRequests.ts';
+import { accountRequests } from './requests/accountRequests.ts';
+import { browserRequests } from './requests/browserRequests.ts';
+import { conversationRequests } from './requests/conversationRequests.ts';
+import { pluginRequests } from './requests/pluginRequests.ts';
+import { referenceRequests } from './requests/referenceRequests.ts';
+import { answerRequests, joinHandlers } from './requests/requests.ts';
+import { runRequests } from './requests/runRequests.ts';
+import { terminalRequests } from './requests/terminalRequests.ts';
+import { receiveMessages, windowRequests } from './requests/windowRequests.ts';
+import { workspaceRequests } from './requests/workspaceRequests.ts';
 import { createServices, type Services } from './services.ts';
 import { DesktopUpdater } from './updater.ts';
 
@@ -58,16 +58,21 @@ export async function startApplication(platform: Platform, shellProblem?: string
 
   // Every channel has its handler before any page can call it.
   receiveMessages(channels, services, mainWindow);
-  const requests = new Requests(channels, mainWindow, services.changesUnderWay);
-  answerWindowRequests(requests, services, platform, mainWindow, updater, leaving);
-  answerAccountRequests(requests, services, platform, mainWindow);
-  answerConversationRequests(requests, services, dialogs, mainWindow);
-  answerRunRequests(requests, services);
-  answerWorkspaceRequests(requests, services, system);
-  answerTerminalRequests(requests, services);
-  answerReferenceRequests(requests, services, platform);
-  answerPluginRequests(requests, services);
-  answerBrowserRequests(requests, services);
+  answerRequests(
+    channels,
+    mainWindow,
+    joinHandlers(
+      windowRequests(services, platform, mainWindow, updater, leaving),
+      accountRequests(services, platform, mainWindow),
+      conversationRequests(services, dialogs, mainWindow),
+      runRequests(services),
+      workspaceRequests(services, system),
+      terminalRequests(services),
+      referenceRequests(services, platform),
+      pluginRequests(services),
+      browserRequests(services),
+    ),
+  );
 
   protectWindowData(app.userDataDir, ...app.profileDirs);
   setOvsearchInstallation(app);

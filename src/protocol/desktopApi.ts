@@ -141,15 +141,8 @@ export interface LoadedSession {
   text?: string;
 }
 
-/**
- * The page's way to the main process: the global `orvanteelDesktop`. A request that fails rejects with the
- * handler's error behind the words "Error invoking remote method '<channel>': ".
- */
-export interface OrvanteelDesktop {
-  /** "darwin", "win32", "linux". */
-  readonly platform: string;
-
-  // ------------------------------------------------------------ window and updates
+/** The window itself, links that leave it, what is being written, and updates. */
+export interface WindowRequests {
   /** Opens one of the application menu's parts; resolves when it has closed. Only on Windows, like the next. */
   showWindowMenu(input: { index: number; x: number; y: number }): Promise<void>;
   /** The colours of the window's own buttons, each "#" and six hex digits. */
@@ -157,16 +150,44 @@ export interface OrvanteelDesktop {
   getUpdateState(): Promise<UpdateState>;
   /** Asks the user first. */
   installUpdate(): Promise<void>;
-  onUpdateState(fn: (state: UpdateState) => void): Off;
+  openExternal(url: string): Promise<DoneOrError>;
+  editCommand(command: 'cut' | 'copy' | 'paste'): Promise<{ ok: boolean }>;
+  /** Tells whether the window holds text of files that isn't saved. Then it may not close without `leave`. */
+  noteUnsavedFiles(hasAny: boolean): Promise<void>;
+  /** The user agrees to it, whatever isn't saved. */
+  leave(): Promise<void>;
+  /** Whether a screen reader follows the window. Perhaps it does so later. */
+  isReadAloud(): Promise<boolean>;
+  /** For an address that the user has chosen to look up. Answers a data URL. */
+  fetchPicture(address: string): Promise<string>;
+  /** Null removes it. */
+  keepText(input: { key: string; text: string | null }): Promise<void>;
+}
 
-  // ------------------------------------------------------------ start and sign-in
+/** The first look at everything, the user's accounts, and remote control. */
+export interface AccountRequests {
   bootstrap(): Promise<DesktopBootstrap>;
-  /** Has the events and prompts of runs that wait for the user sent again. */
-  restoreRuns(): Promise<void>;
   login(): Promise<DesktopBootstrap>;
   logout(): Promise<DesktopBootstrap>;
+  updateConfig(input: UpdateConfigInput): Promise<DesktopBootstrap>;
+  codexAccounts(session?: string): Promise<CodexAccountList>;
+  /** "select" needs the conversation. "remove" asks the user first. */
+  changeCodexAccount(
+    action: 'select' | 'default' | 'remove',
+    id: string,
+    session?: string,
+  ): Promise<{ cancelled: true } | undefined>;
+  codexUsage(id: string, force?: boolean): Promise<CodexUsageReading>;
+  /** `planId` belongs to "plan-revised". Answers how remote control stands afterwards. */
+  remoteControl(
+    id: string,
+    action: 'state' | 'enable' | 'off' | 'copy' | 'plan-revised',
+    planId?: string,
+  ): Promise<RemoteState | null>;
+}
 
-  // ------------------------------------------------------------ projects and conversations
+/** Projects and the conversations in them. */
+export interface ConversationRequests {
   /** Asks for a folder, and begins a conversation there; null when the user cancelled. */
   pickRepository(input?: {
     model?: string;
@@ -174,12 +195,38 @@ export interface OrvanteelDesktop {
   removeRepository(repositoryId: string): Promise<{ ok: true }>;
   createSession(input: CreateSessionInput): Promise<DesktopSession>;
   createWorktreeSession(input: CreateWorktreeSessionInput): Promise<DesktopSession>;
-  /** False when it is being deleted already. */
-  deleteSideChat(id: string, child: string): Promise<boolean>;
-  onSideUpdate(fn: (change: SideChatUpdate) => void): Off;
+  forkSession(input: { sourceSessionId: string; uptoMessageIndex: number }): Promise<DesktopSession>;
+  /** The bridge tells which version it holds. */
+  loadSession(
+    sessionId: string,
+    heldVersion: string,
+    purpose: SessionLoadPurpose,
+  ): Promise<LoadedSession | null>;
+  saveSessionUiState(
+    input: InSession<{ patch: SessionUiStatePatch; keptRows?: KeptRows }>,
+  ): Promise<{ ok: true }>;
+  renameSession(input: InSession<{ title: string }>): Promise<DesktopSession>;
+  deleteSession(sessionId: string): Promise<{ ok: true }>;
+  summarizeSession(sessionId: string): Promise<DesktopSession>;
+}
+
+/** Runs of conversations and side chats, and what they ask the user. */
+export interface RunRequests {
+  /** Has the events and prompts of runs that wait for the user sent again. */
+  restoreRuns(): Promise<void>;
+  /** Resolves at once; the run tells of itself in chat events, the last of them "run_stopped". */
+  startChat(input: StartChatInput): Promise<{ ok: true }>;
+  retryChat(input: RetryChatInput): Promise<{ ok: true }>;
+  /** `ok` is false when there was no run. */
+  cancelRun(sessionId: string): Promise<{ ok: boolean }>;
+  answerApproval(input: {
+    approvalId: string;
+    approved: boolean;
+    approvedForSession?: boolean;
+  }): Promise<{ ok: true }>;
+  answerQuestion(input: { approvalId: string } & QuestionAnswers): Promise<{ ok: true }>;
+  cancelChatMcpAuth(approvalId: string): Promise<void>;
   listSideChats(id: string): Promise<SideChatListEntry[]>;
-  /** Gets the id of the conversation that they belong to. */
-  onSideChatsChanged(fn: (id: string) => void): Off;
   loadSideChat(id: string, child: string): Promise<SideTurnView>;
   /** Resolves when the turn is over, and rejects when it failed. */
   sendSideChat(
@@ -194,28 +241,12 @@ export interface OrvanteelDesktop {
   ): Promise<void>;
   /** Resolves when the turn has ended. */
   stopSideChat(id: string, child: string): Promise<void>;
-  forkSession(input: { sourceSessionId: string; uptoMessageIndex: number }): Promise<DesktopSession>;
-  loadSession(sessionId: string): Promise<DesktopSession | null>;
-  saveSessionUiState(
-    input: InSession<{ patch: SessionUiStatePatch; keptRows?: KeptRows }>,
-  ): Promise<{ ok: true }>;
-  renameSession(input: InSession<{ title: string }>): Promise<DesktopSession>;
-  deleteSession(sessionId: string): Promise<{ ok: true }>;
+  /** False when it is being deleted already. */
+  deleteSideChat(id: string, child: string): Promise<boolean>;
+}
 
-  // ------------------------------------------------------------ runs
-  /** Resolves at once; the run tells of itself in chat events, the last of them "run_stopped". */
-  startChat(input: StartChatInput): Promise<{ ok: true }>;
-  retryChat(input: RetryChatInput): Promise<{ ok: true }>;
-  summarizeSession(sessionId: string): Promise<DesktopSession>;
-  /** `ok` is false when there was no run. */
-  cancelRun(sessionId: string): Promise<{ ok: boolean }>;
-
-  // ------------------------------------------------------------ commands and skills
-  listSlashCatalog(sessionId: string): Promise<SlashCatalog>;
-  openReferenceSource(input: OpenReferenceSourceInput): Promise<ReferenceSource>;
-  rebindSkillReferences(input: RebindSkillReferencesInput): Promise<MessageReference[]>;
-
-  // ------------------------------------------------------------ files
+/** The files of a project, the searches in them, and its git repository. */
+export interface WorkspaceRequests {
   listWorkspace(input: WorkspacePath): Promise<WorkspaceEntry[]>;
   listWorkspaceFilePaths(workspaceRoot: string): Promise<string[]>;
   searchWorkspaceFiles(
@@ -225,19 +256,18 @@ export interface OrvanteelDesktop {
   findMentions(input: InWorkspace<{ query: string; isPatient: boolean }>): Promise<MentionHits>;
   /** A new search ends the one before it. */
   searchWorkspaceText(input: InWorkspace<{ query: string }>): Promise<TextSearchResult>;
-  /** A data URL. */
-  readMcpImagePreview(input: InSession<{ relativePath: string }>): Promise<string>;
   /** Only its beginning when it is long, unless it is being edited. */
   readWorkspaceFile(input: WorkspacePath & { isEdited?: boolean }): Promise<FilePreview>;
   /** Fails when the file no longer holds the text that is to be replaced. One that has gone is made anew. */
   writeWorkspaceFile(input: WorkspacePath & { content: string; replaces?: string }): Promise<FilePreview>;
-  /** A file outside the workspace: a command's, a skill's, or the one whose link in a reply has just been clicked. */
-  readReferenceFile(input: InSession<{ path: string; isEdited?: boolean }>): Promise<FilePreview>;
-  writeReferenceFile(
-    input: InSession<{ path: string; content: string; replaces?: string }>,
-  ): Promise<FilePreview>;
-
-  // ------------------------------------------------------------ git
+  createWorkspaceEntry(input: WorkspacePath & { kind: 'file' | 'directory' }): Promise<WorkspaceEntryChange>;
+  renameWorkspaceEntry(input: WorkspacePath & { nextName: string }): Promise<WorkspaceEntryChange>;
+  /** Moves it to the system's trash. */
+  deleteWorkspaceEntry(input: WorkspacePath): Promise<DoneOrError>;
+  /** With the application that the system has for it, or selected in the file manager. */
+  openPath(input: InWorkspace<{ relativePath?: string; reveal?: boolean }>): Promise<DoneOrError>;
+  watchWorkspace(input: InWorkspace): Promise<{ watchId: string }>;
+  unwatchWorkspace(input: { watchId: string }): Promise<{ ok: true }>;
   listGitWorktrees(input: InWorkspace): Promise<GitWorktree[]>;
   getGitChanges(input: InWorkspace): Promise<GitChangesSnapshot>;
   getGitFileDiff(input: WorkspacePath & { scope: GitDiffScope }): Promise<GitFileDiff>;
@@ -262,56 +292,55 @@ export interface OrvanteelDesktop {
   ): Promise<GitChangesSnapshot>;
   commitGitChanges(input: InWorkspace<{ message: string; stageAll?: boolean }>): Promise<GitActionResult>;
   syncGitBranch(input: InWorkspace<{ action: GitSyncAction }>): Promise<GitActionResult>;
+  /** Ends the commit or the sync that is under way; that one answers how far it came. */
+  stopGitWork(input: InWorkspace<{ work: 'commit' | 'sync' }>): Promise<void>;
+}
 
-  // ------------------------------------------------------------ remote control and accounts
-  /** `planId` belongs to "plan-revised". Answers how remote control stands afterwards. */
-  remoteControl(
-    id: string,
-    action: 'state' | 'enable' | 'off' | 'copy' | 'plan-revised',
-    planId?: string,
-  ): Promise<RemoteState | null>;
-  /** Gets the conversation's id. */
-  onRemoteChanged(fn: (id: string) => void): Off;
-  codexAccounts(session?: string): Promise<CodexAccountList>;
-  /** "select" needs the conversation. "remove" asks the user first. */
-  changeCodexAccount(
-    action: 'select' | 'default' | 'remove',
-    id: string,
-    session?: string,
-  ): Promise<{ cancelled: true } | undefined>;
-  codexUsage(id: string, force?: boolean): Promise<CodexUsageReading>;
-  /** Without the user's doing: an account has gone. */
-  onCodexAccountsChanged(fn: () => void): Off;
-
-  // ------------------------------------------------------------ background tasks
+/** The user's terminals, and the commands that the agent runs in the background. */
+export interface TerminalRequests {
+  /** Of both places when none is given. */
+  listTerminals(input: InSession<{ placement?: TerminalPlacement }>): Promise<TerminalRecord[]>;
+  createTerminal(input: CreateTerminalInput): Promise<{ terminal: TerminalRecord; buffer: string }>;
+  writeTerminal(input: { id: string; data: string }): Promise<{ ok: true }>;
+  resizeTerminal(input: { id: string; cols: number; rows: number }): Promise<{ ok: true }>;
+  killTerminal(input: { id: string }): Promise<{ ok: true }>;
+  /** All output that is kept. */
+  getTerminalBuffer(input: { id: string }): Promise<string>;
+  /** So many more characters are drawn: 0 when the terminal comes into view, null when it goes. A program that prints
+   *  faster than its terminal draws has to wait. */
+  reportTerminalDrawn(input: { id: string; length: number | null }): Promise<void>;
   listBackgroundTasks(input: InSession): Promise<BackgroundTaskSummary[]>;
   /** `ok` is false when there was none to stop. */
   stopBackgroundTask(input: InSession<{ taskId: string }>): Promise<{ ok: boolean }>;
   readBackgroundTaskOutput(
     input: InSession<{ taskId: string; offset?: number }>,
   ): Promise<BackgroundTaskOutput | null>;
+}
 
-  // ------------------------------------------------------------ file tree
-  watchWorkspace(input: InWorkspace): Promise<{ watchId: string }>;
-  unwatchWorkspace(input: { watchId: string }): Promise<{ ok: true }>;
-  createWorkspaceEntry(input: WorkspacePath & { kind: 'file' | 'directory' }): Promise<WorkspaceEntryChange>;
-  renameWorkspaceEntry(input: WorkspacePath & { nextName: string }): Promise<WorkspaceEntryChange>;
-  /** Moves it to the system's trash. */
-  deleteWorkspaceEntry(input: WorkspacePath): Promise<DoneOrError>;
-  /** With the application that the system has for it, or selected in the file manager. */
-  openPath(input: InWorkspace<{ relativePath?: string; reveal?: boolean }>): Promise<DoneOrError>;
-  openExternal(url: string): Promise<DoneOrError>;
-  editCommand(command: 'cut' | 'copy' | 'paste'): Promise<{ ok: boolean }>;
+/** What a conversation refers to: commands, skills, and files that a reply has led to. */
+export interface ReferenceRequests {
+  listSlashCatalog(sessionId: string): Promise<SlashCatalog>;
+  openReferenceSource(input: OpenReferenceSourceInput): Promise<ReferenceSource>;
+  rebindSkillReferences(input: RebindSkillReferencesInput): Promise<MessageReference[]>;
+  /**
+   * A file outside the workspace: a command's, a skill's, or the one whose link in a reply has just been clicked, whose
+   * path the bridge adds.
+   */
+  readReferenceFile(
+    input: InSession<{ path: string; isEdited?: boolean }>,
+    clickedPath?: string,
+  ): Promise<FilePreview>;
+  writeReferenceFile(
+    input: InSession<{ path: string; content: string; replaces?: string }>,
+  ): Promise<FilePreview>;
+  /** A data URL. */
+  readMcpImagePreview(input: InSession<{ relativePath: string }>): Promise<string>;
+}
 
-  // ------------------------------------------------------------ prompts and plugins
-  answerApproval(input: {
-    approvalId: string;
-    approved: boolean;
-    approvedForSession?: boolean;
-  }): Promise<{ ok: true }>;
+/** Plugins and the marketplaces that they come from. */
+export interface PluginRequests {
   /** Resolves when the check has ended. */
   checkPluginCatalog(force?: boolean): Promise<void>;
-  onPluginCatalogChanged(fn: () => void): Off;
   listPlugins(): Promise<PluginListSnapshot>;
   /** Rejects when another try may help. */
   inspectPlugin(id: string): Promise<PluginInspection>;
@@ -330,21 +359,161 @@ export interface OrvanteelDesktop {
   pluginSignInProblem(id: string, server: string): Promise<string | undefined>;
   /** An install needs the fingerprint of what the user was shown. */
   changePlugin(id: string, action: PluginChange, fingerprint?: string): Promise<void>;
-  cancelChatMcpAuth(approvalId: string): Promise<void>;
-  answerQuestion(input: { approvalId: string } & QuestionAnswers): Promise<{ ok: true }>;
-  updateConfig(input: UpdateConfigInput): Promise<DesktopBootstrap>;
+}
 
-  // ------------------------------------------------------------ terminals
-  /** Of both places when none is given. */
-  listTerminals(input: InSession<{ placement?: TerminalPlacement }>): Promise<TerminalRecord[]>;
-  createTerminal(input: CreateTerminalInput): Promise<{ terminal: TerminalRecord; buffer: string }>;
-  writeTerminal(input: { id: string; data: string }): Promise<{ ok: true }>;
-  resizeTerminal(input: { id: string; cols: number; rows: number }): Promise<{ ok: true }>;
-  killTerminal(input: { id: string }): Promise<{ ok: true }>;
-  /** All output that is kept. */
-  getTerminalBuffer(input: { id: string }): Promise<string>;
+/** What the agent does in the built-in browser. */
+export interface BrowserRequests {
+  getBrowserAutomation(sessionId: string): Promise<BrowserControlState>;
+  takeOverBrowser(sessionId: string): Promise<void>;
+  syncBrowserWorkbench(input: BrowserWorkbenchSync): Promise<void>;
+  clearBrowserWorkbench(sessionId: string): Promise<void>;
+  /** True when the command is now this page's to carry out. */
+  claimBrowserCommand(input: InSession<{ requestId: string }>): Promise<boolean>;
+}
 
-  // ------------------------------------------------------------ what the main process tells
+/** All that the page and its bridge ask the main process. */
+export interface Requests
+  extends
+    WindowRequests,
+    AccountRequests,
+    ConversationRequests,
+    RunRequests,
+    WorkspaceRequests,
+    TerminalRequests,
+    ReferenceRequests,
+    PluginRequests,
+    BrowserRequests {}
+
+/**
+ * The channel of each request. Most take one record; the others say how many arguments they have. What a page gives
+ * beyond that, as `list.map(request)` does, must not reach the handler.
+ */
+export type RequestChannels = {
+  [Name in keyof Requests]: ChannelOf<Required<Parameters<Requests[Name]>>>;
+};
+type ChannelOf<Args extends unknown[]> = Args extends [object]
+  ? `desktop:${string}`
+  : [channel: `desktop:${string}`, argumentCount: Args['length']];
+
+/** Those of `orvanteelDesktop`. */
+export const desktopChannels = {
+  showWindowMenu: 'desktop:window-menu',
+  setWindowChrome: 'desktop:window-chrome',
+  getUpdateState: ['desktop:update-state', 0],
+  installUpdate: ['desktop:install-update', 0],
+  bootstrap: ['desktop:bootstrap', 0],
+  restoreRuns: ['desktop:restore-runs', 0],
+  login: ['desktop:login', 0],
+  logout: ['desktop:logout', 0],
+  pickRepository: 'desktop:pick-repository',
+  removeRepository: ['desktop:remove-repository', 1],
+  createSession: 'desktop:create-session',
+  createWorktreeSession: 'desktop:create-worktree-session',
+  deleteSideChat: ['desktop:side-chat-delete', 2],
+  listSideChats: ['desktop:side-chat-list', 1],
+  loadSideChat: ['desktop:side-chat-load', 2],
+  sendSideChat: ['desktop:side-chat-send', 8],
+  stopSideChat: ['desktop:side-chat-stop', 2],
+  forkSession: 'desktop:fork-session',
+  saveSessionUiState: 'desktop:save-session-ui-state',
+  renameSession: 'desktop:rename-session',
+  deleteSession: ['desktop:delete-session', 1],
+  startChat: 'desktop:start-chat',
+  retryChat: 'desktop:retry-chat',
+  summarizeSession: ['desktop:summarize-session', 1],
+  cancelRun: ['desktop:cancel-run', 1],
+  listSlashCatalog: ['desktop:list-slash-catalog', 1],
+  openReferenceSource: 'desktop:open-reference-source',
+  rebindSkillReferences: 'desktop:rebind-skill-references',
+  listWorkspace: 'desktop:list-workspace',
+  listWorkspaceFilePaths: ['desktop:list-workspace-file-paths', 1],
+  searchWorkspaceFiles: 'desktop:search-workspace-files',
+  findMentions: 'desktop:find-mentions',
+  searchWorkspaceText: 'desktop:search-workspace-text',
+  readMcpImagePreview: 'desktop:mcp-image-preview',
+  readWorkspaceFile: 'desktop:read-workspace-file',
+  writeWorkspaceFile: 'desktop:write-workspace-file',
+  writeReferenceFile: 'desktop:write-reference-file',
+  listGitWorktrees: 'desktop:list-git-worktrees',
+  getGitChanges: 'desktop:get-git-changes',
+  getGitFileDiff: 'desktop:get-git-file-diff',
+  initializeGitRepository: 'desktop:initialize-git-repository',
+  switchGitBranch: 'desktop:switch-git-branch',
+  updateGitIndex: 'desktop:update-git-index',
+  discardGitChanges: 'desktop:discard-git-changes',
+  commitGitChanges: 'desktop:commit-git-changes',
+  syncGitBranch: 'desktop:sync-git-branch',
+  remoteControl: ['desktop:remote-control', 3],
+  codexAccounts: ['desktop:codex-accounts', 1],
+  changeCodexAccount: ['desktop:codex-change', 3],
+  codexUsage: ['desktop:codex-usage', 2],
+  listBackgroundTasks: 'desktop:list-background-tasks',
+  stopBackgroundTask: 'desktop:stop-background-task',
+  readBackgroundTaskOutput: 'desktop:read-background-task-output',
+  watchWorkspace: 'desktop:watch-workspace',
+  unwatchWorkspace: 'desktop:unwatch-workspace',
+  createWorkspaceEntry: 'desktop:create-workspace-entry',
+  renameWorkspaceEntry: 'desktop:rename-workspace-entry',
+  deleteWorkspaceEntry: 'desktop:delete-workspace-entry',
+  openPath: 'desktop:open-path',
+  openExternal: ['desktop:open-external', 1],
+  editCommand: ['desktop:edit-command', 1],
+  answerApproval: 'desktop:answer-approval',
+  checkPluginCatalog: ['desktop:check-plugin-catalog', 1],
+  listPlugins: ['desktop:list-plugins', 0],
+  inspectPlugin: ['desktop:inspect-plugin', 1],
+  addPluginMarketplace: ['desktop:add-plugin-marketplace', 1],
+  removePluginMarketplace: ['desktop:remove-plugin-marketplace', 1],
+  pluginConnection: ['desktop:plugin-connection', 4],
+  pluginUsesOwnGoogleApp: ['desktop:plugin-own-google-app', 2],
+  pluginSignInProblem: ['desktop:plugin-sign-in-problem', 2],
+  changePlugin: ['desktop:change-plugin', 3],
+  cancelChatMcpAuth: ['desktop:cancel-chat-mcp-auth', 1],
+  answerQuestion: 'desktop:answer-question',
+  updateConfig: 'desktop:update-config',
+  listTerminals: 'desktop:list-terminals',
+  createTerminal: 'desktop:create-terminal',
+  writeTerminal: 'desktop:write-terminal',
+  resizeTerminal: 'desktop:resize-terminal',
+  killTerminal: 'desktop:kill-terminal',
+  getTerminalBuffer: 'desktop:get-terminal-buffer',
+  getBrowserAutomation: ['desktop:browser-automation', 1],
+  takeOverBrowser: ['desktop:browser-takeover', 1],
+  syncBrowserWorkbench: 'desktop:browser-sync',
+  clearBrowserWorkbench: ['desktop:browser-clear', 1],
+  claimBrowserCommand: 'desktop:browser-claim-command',
+} satisfies Partial<RequestChannels>;
+
+/** Those of `orvanteelWindow`. */
+export const windowChannels = {
+  noteUnsavedFiles: ['desktop:unsaved-files', 1],
+  leave: ['desktop:leave', 0],
+  reportTerminalDrawn: 'desktop:report-terminal-drawn',
+  isReadAloud: ['desktop:is-read-aloud', 0],
+  stopGitWork: 'desktop:stop-git-work',
+  fetchPicture: ['desktop:fetch-picture', 1],
+} satisfies Partial<RequestChannels>;
+
+/** The page can't ask these itself; the bridge does, with what only it knows. */
+export const bridgeChannels = {
+  loadSession: ['desktop:load-session', 3],
+  readReferenceFile: ['desktop:read-reference-file', 2],
+  keepText: 'desktop:keep-text',
+} satisfies Partial<RequestChannels>;
+
+export const requestChannels: RequestChannels = { ...desktopChannels, ...windowChannels, ...bridgeChannels };
+
+/** What the main process tells. */
+interface Subscriptions {
+  onUpdateState(fn: (state: UpdateState) => void): Off;
+  onSideUpdate(fn: (change: SideChatUpdate) => void): Off;
+  /** Gets the id of the conversation that they belong to. */
+  onSideChatsChanged(fn: (id: string) => void): Off;
+  /** Gets the conversation's id. */
+  onRemoteChanged(fn: (id: string) => void): Off;
+  /** Without the user's doing: an account has gone. */
+  onCodexAccountsChanged(fn: () => void): Off;
+  onPluginCatalogChanged(fn: () => void): Off;
   onChatEvent(fn: (event: ChatEvent) => void): Off;
   onApprovalRequest(fn: (prompt: ApprovalPrompt) => void): Off;
   onQuestionRequest(fn: (prompt: QuestionPrompt) => void): Off;
@@ -356,36 +525,27 @@ export interface OrvanteelDesktop {
   onBackendStateUpdate(fn: (state: BackendStateUpdate) => void): Off;
   /** Also gets the notices from before; one may come twice. */
   onAuthNotice(fn: (message: string) => void): Off;
-
-  // ------------------------------------------------------------ built-in browser
-  getBrowserAutomation(sessionId: string): Promise<BrowserControlState>;
-  takeOverBrowser(sessionId: string): Promise<void>;
   onBrowserAutomation(fn: (state: BrowserControlState) => void): Off;
-  syncBrowserWorkbench(input: BrowserWorkbenchSync): Promise<void>;
-  clearBrowserWorkbench(sessionId: string): Promise<void>;
-  /** True when the command is now this page's to carry out. */
-  claimBrowserCommand(input: InSession<{ requestId: string }>): Promise<boolean>;
   onBrowserCommand(fn: (command: BrowserCommand) => void): Off;
   onBrowserEvent(fn: (event: BrowserEvent) => void): Off;
 }
 
+/**
+ * The page's way to the main process: the global `orvanteelDesktop`. A request that fails rejects with the
+ * handler's error behind the words "Error invoking remote method '<channel>': ".
+ */
+export interface OrvanteelDesktop extends Pick<Requests, keyof typeof desktopChannels>, Subscriptions {
+  /** "darwin", "win32", "linux". */
+  readonly platform: string;
+  loadSession(sessionId: string): Promise<DesktopSession | null>;
+  /** A file outside the workspace: a command's, a skill's, or the one whose link in a reply has just been clicked. */
+  readReferenceFile(input: InSession<{ path: string; isEdited?: boolean }>): Promise<FilePreview>;
+}
+
 /** The global `orvanteelWindow`: what the window and the main process settle between them. */
-export interface OrvanteelWindow {
-  /** Tells whether the window holds text of files that isn't saved. Then it may not close without `leave`. */
-  noteUnsavedFiles(hasAny: boolean): Promise<void>;
+export interface OrvanteelWindow extends Pick<Requests, keyof typeof windowChannels> {
   /** The window is to close, alone or with the application. With `endsAlone` it does so if nobody answers. */
   onLeaving(fn: (endsAlone: boolean) => void): Off;
-  /** The user agrees to it, whatever isn't saved. */
-  leave(): Promise<void>;
-  /** So many more characters are drawn: 0 when the terminal comes into view, null when it goes. A program that prints
-   *  faster than its terminal draws has to wait. */
-  reportTerminalDrawn(input: { id: string; length: number | null }): Promise<void>;
-  /** Whether a screen reader follows the window. Perhaps it does so later. */
-  isReadAloud(): Promise<boolean>;
-  /** Ends the commit or the sync that is under way; that one answers how far it came. */
-  stopGitWork(input: InWorkspace<{ work: 'commit' | 'sync' }>): Promise<void>;
-  /** For an address that the user has chosen to look up. Answers a data URL. */
-  fetchPicture(address: string): Promise<string>;
 }
 
 /**

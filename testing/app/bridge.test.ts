@@ -1,4 +1,4 @@
-import { readdir, readFile, writeFile } from 'node:fs/promises';
+import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
 import type { OrvanteelDesktop, OrvanteelHost } from '../../src/protocol/desktopApi.ts';
@@ -7,21 +7,6 @@ import { projectFolder } from '../openProject.ts';
 
 declare const orvanteelDesktop: OrvanteelDesktop;
 declare const orvanteelHost: OrvanteelHost;
-
-const sources = join(import.meta.dirname, '../../src');
-
-test('every request of the page has exactly one handler, and no handler is out of reach', async () => {
-  const channelsIn = (text: string, pattern: RegExp) =>
-    Array.from(text.matchAll(pattern), match => match[1]).sort();
-  const bridge = await readFile(join(sources, 'bridge/index.ts'), 'utf8');
-  const requests = join(sources, 'main/requests');
-  const handlers = await Promise.all(
-    (await readdir(requests)).map(name => readFile(join(requests, name), 'utf8')),
-  );
-  const asked = channelsIn(bridge, /invoke\(\s*'(desktop:[\w-]+)'/g);
-  expect(asked).toContain('desktop:bootstrap');
-  expect(channelsIn(handlers.join('\n'), /^\s*'(desktop:[\w-]+)':/gm)).toEqual(asked);
-});
 
 test('the page has its own state and hears what the menu and its own messages say', async () => {
   const app = await sharedApp();
@@ -97,7 +82,8 @@ test('a file outside the project opens once for each click of the user on its li
   const read = (sessionId = session) =>
     app.evaluate(
       (sessionId, path) =>
-        orvanteelDesktop.readReferenceFile({ sessionId, path }).then(
+        // @ts-expect-error Which link was clicked is not for the page to say.
+        orvanteelDesktop.readReferenceFile({ sessionId, path }, path).then(
           ({ content, readOnly }) => `${content}, ${readOnly ? 'read-only' : 'editable'}`,
           error => error.message.split('Error: ').at(-1),
         ),

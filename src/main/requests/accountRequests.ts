@@ -1,4 +1,5 @@
 import { normalizeMode } from '../../protocol/conversation.ts';
+import type { AccountRequests } from '../../protocol/desktopApi.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import { getLoginBootstrap } from '../../core/service/backendState.ts';
 import { handleRemoteControl } from '../../core/service/remote/remoteRequests.ts';
@@ -7,17 +8,15 @@ import { withTimeout } from '../../core/withTimeout.ts';
 import type { Platform } from '../../platform/platform.ts';
 import type { MainWindow } from '../mainWindow.ts';
 import type { Services } from '../services.ts';
-import type { Requests } from './requests.ts';
+import type { HandlersOf } from './requests.ts';
 
 const PROFILE_PATIENCE_MS = 3000;
 
-/** The first look at everything, the user's accounts, and remote control. */
-export function answerAccountRequests(
-  requests: Requests,
+export function accountRequests(
   { bootstrap, settings, signIn, codex, remote }: Services,
   { app, dialogs, system }: Platform,
   mainWindow: MainWindow,
-) {
+): HandlersOf<AccountRequests> {
   let isFirstPage = true;
   /** What is known here and now; how things stand at the service, the page is told afterwards. */
   const buildKnownBootstrap = async () => {
@@ -27,15 +26,15 @@ export function answerAccountRequests(
     return answer;
   };
 
-  requests.answer({
-    'desktop:bootstrap': async () => {
+  return {
+    bootstrap: async () => {
       const answer = await buildKnownBootstrap();
       // Every later page has what the first one stored.
       if (isFirstPage && app.isPageStorageOld) answer.opensActiveSession = true;
       isFirstPage = false;
       return answer;
     },
-    'desktop:login': async () => {
+    login: async () => {
       const { backendUrl } = await loadConfig();
       await settings.changeAccount(() =>
         signIn.loginInteractive(backendUrl, () => getLoginBootstrap(backendUrl)),
@@ -43,24 +42,22 @@ export function answerAccountRequests(
       // With the name of the user, unless that takes too long.
       return withTimeout(bootstrap.buildBootstrap(), PROFILE_PATIENCE_MS, buildKnownBootstrap);
     },
-    'desktop:logout': async () => {
+    logout: async () => {
       await settings.signOut();
       return buildKnownBootstrap();
     },
 
-    'desktop:codex-accounts': sessionId => codex.list(sessionId),
-    'desktop:codex-usage': (id, force) => codex.readUsage(id, force),
-    'desktop:codex-change': (action, id, sessionId) => {
+    codexAccounts: sessionId => codex.list(sessionId),
+    codexUsage: (id, force) => codex.readUsage(id, force),
+    changeCodexAccount: (action, id, sessionId) => {
       const parent = mainWindow.current ?? undefined;
       return codex.change(action, id, sessionId, question => dialogs.message({ ...question, parent }));
     },
 
-    'desktop:remote-control': (sessionId, action, planId) =>
+    remoteControl: (sessionId, action, planId) =>
       handleRemoteControl(remote, text => system.copyText(text), sessionId, action, planId),
-  });
 
-  requests.answerRecords({
-    'desktop:update-config': async ({ defaultModel, defaultMode, autoApprove }) => {
+    updateConfig: async ({ defaultModel, defaultMode, autoApprove }) => {
       await updateConfig(config => ({
         ...config,
         defaultModel: trimmedText(defaultModel) || config.defaultModel,
@@ -69,5 +66,5 @@ export function answerAccountRequests(
       }));
       return bootstrap.buildBootstrap();
     },
-  });
+  };
 }

@@ -1,20 +1,20 @@
+import type { BrowserRequests } from '../../protocol/desktopApi.ts';
 import type { Services } from '../services.ts';
-import type { Requests } from './requests.ts';
+import type { HandlersOf } from './requests.ts';
 
-/** What the agent does in the built-in browser, and how the page follows it. */
-export function answerBrowserRequests(requests: Requests, { browser }: Services) {
-  const ofSession = (answer: (sessionId: string) => unknown) => (sessionId: unknown) => {
-    if (typeof sessionId !== 'string') throw new Error('Invalid browser session.');
-    return answer(sessionId);
-  };
-  requests.answer({
-    'desktop:browser-automation': ofSession(sessionId => browser.control.state(sessionId)),
-    'desktop:browser-takeover': ofSession(sessionId => browser.takeover(sessionId)),
-    'desktop:browser-clear': ofSession(sessionId => browser.clear(sessionId)),
-    'desktop:browser-sync': input => browser.sync(input),
-  });
-  requests.answerRecords({
-    'desktop:browser-claim-command': ({ requestId, sessionId }) =>
+export function browserRequests({ browser }: Services): HandlersOf<BrowserRequests> {
+  const ofSession =
+    <Answer>(answer: (sessionId: string) => Answer) =>
+    (sessionId: unknown) => {
+      if (typeof sessionId !== 'string') throw new Error('Invalid browser session.');
+      return answer(sessionId);
+    };
+  return {
+    getBrowserAutomation: ofSession(sessionId => browser.control.state(sessionId)),
+    takeOverBrowser: ofSession(sessionId => browser.takeover(sessionId)),
+    clearBrowserWorkbench: ofSession(sessionId => browser.clear(sessionId)),
+    syncBrowserWorkbench: input => browser.sync(input),
+    claimBrowserCommand: ({ requestId, sessionId }) =>
       typeof requestId === 'string' && typeof sessionId === 'string' && browser.claim(requestId, sessionId),
-  });
+  };
 }

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import type { LoadedSession, SessionLoadPurpose } from '../../protocol/desktopApi.ts';
+import type { ConversationRequests } from '../../protocol/desktopApi.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import {
   createSession,
@@ -13,20 +13,18 @@ import { requireSession } from '../../core/chat/sessionWrites.ts';
 import type { Dialogs } from '../../platform/platform.ts';
 import type { MainWindow } from '../mainWindow.ts';
 import type { Services } from '../services.ts';
-import type { Requests } from './requests.ts';
+import type { HandlersOf } from './requests.ts';
 
 /** Reading a longer one would hold up everything else, which is too much for what may never be opened. In bytes. */
 const LONGEST_PREPARED = 4_000_000;
 
-/** Projects and the conversations in them. */
-export function answerConversationRequests(
-  requests: Requests,
+export function conversationRequests(
   { chat, engine, sideChats, sessions, repositories }: Services,
   dialogs: Dialogs,
   mainWindow: MainWindow,
-) {
-  requests.answer({
-    'desktop:remove-repository': async repositoryId => {
+): HandlersOf<ConversationRequests> {
+  return {
+    removeRepository: async repositoryId => {
       const id = trimmedText(repositoryId);
       if (!id) throw new Error('Repository ID is required.');
       const removed = (await repositories.list()).repositories.find(repository => repository.id === id);
@@ -45,11 +43,7 @@ export function answerConversationRequests(
       for (const conversation of conversations) letRest(chat, conversation.id);
       return { ok: true };
     },
-    'desktop:load-session': async (
-      sessionId,
-      heldVersion,
-      purpose: SessionLoadPurpose = 'open',
-    ): Promise<LoadedSession | null> => {
+    loadSession: async (sessionId, heldVersion, purpose) => {
       // What a page has sent before it ended may still be on its way to the disk; the next page would overwrite it.
       await sessions.sessionTurnStartWrites.get(sessionId);
       // Asked first: what changes while the conversation is read makes the version old, never the conversation.
@@ -73,15 +67,13 @@ export function answerConversationRequests(
       // A picture that is missing now may be back the next time.
       return { version: text.includes('"missing":true') ? '' : version, text };
     },
-    'desktop:delete-session': async sessionId => {
+    deleteSession: async sessionId => {
       await deleteSession({ host: chat, engine, sideChats }, sessionId);
       return { ok: true };
     },
-    'desktop:summarize-session': sessionId => summarizeSession(chat, sessionId),
-  });
+    summarizeSession: sessionId => summarizeSession(chat, sessionId),
 
-  requests.answerRecords({
-    'desktop:pick-repository': async ({ model }) => {
+    pickRepository: async ({ model } = {}) => {
       const parent = mainWindow.current;
       const folder = parent && (await dialogs.pickFolder({ title: 'Open repository', parent }));
       if (!folder) return null;
@@ -94,15 +86,15 @@ export function answerConversationRequests(
       });
       return { repository, session };
     },
-    'desktop:create-session': input => createSession(chat, input),
-    'desktop:create-worktree-session': input => createWorktreeSession(chat, input),
-    'desktop:fork-session': ({ sourceSessionId, uptoMessageIndex }) =>
+    createSession: input => createSession(chat, input),
+    createWorktreeSession: input => createWorktreeSession(chat, input),
+    forkSession: ({ sourceSessionId, uptoMessageIndex }) =>
       forkSession(chat, sourceSessionId, uptoMessageIndex),
-    'desktop:save-session-ui-state': async ({ sessionId, patch, keptRows }) => {
+    saveSessionUiState: async ({ sessionId, patch, keptRows }) => {
       await saveSessionUiState(chat, sessionId, patch, keptRows);
       return { ok: true };
     },
-    'desktop:rename-session': ({ sessionId, title }) =>
+    renameSession: ({ sessionId, title }) =>
       sessions.serializeSessionTurnStartWrite(sessionId, async () => {
         const newTitle = trimmedText(title);
         if (newTitle) {
@@ -111,5 +103,5 @@ export function answerConversationRequests(
         }
         return requireSession(chat, sessionId);
       }),
-  });
+  };
 }

@@ -1,53 +1,70 @@
 import type { MainChannels } from '../../platform/platform.ts';
+import { requestChannels, type Requests } from '../../protocol/desktopApi.ts';
 import { isObject } from '../../protocol/values.ts';
 import type { MainWindow } from '../mainWindow.ts';
 
-type Channel = `desktop:${string}`;
+/** Handlers check what they are given: the page may be wrong. */
+export type HandlersOf<Asked> = {
+  [Name in keyof Asked]: Asked[Name] extends (...args: infer Args) => Promise<infer Answer>
+    ? (...args: Args) => Answer | Promise<Answer>
+    : never;
+};
 
-/** Answers the page of the main window, and nobody else. Handlers check what they are given: the page may be wrong. */
-export class Requests {
-  readonly #channels: MainChannels;
-  readonly #mainWindow: MainWindow;
-  readonly #changesUnderWay: Set<Promise<unknown>>;
+type Joined<Groups extends object[]> = Groups extends [infer First, ...infer Rest extends object[]]
+  ? First & Joined<Rest>
+  : unknown;
 
-  constructor(channels: MainChannels, mainWindow: MainWindow, changesUnderWay: Set<Promise<unknown>>) {
-    this.#channels = channels;
-    this.#mainWindow = mainWindow;
-    this.#changesUnderWay = changesUnderWay;
+/** As a spread, but none silently replaces another. */
+export function joinHandlers<Groups extends object[]>(...groups: Groups): Joined<Groups> {
+  const joined = new Map<string, unknown>();
+  for (const [name, handler] of groups.flatMap(group => Object.entries(group))) {
+    if (joined.has(name)) throw new Error(`The request "${name}" has a handler already.`);
+    joined.set(name, handler);
   }
+  return Object.fromEntries(joined) as Joined<Groups>;
+}
 
-  /** Any other caller gets the refusal. */
-  answer(
-    handlers: Record<Channel, (...args: any[]) => unknown>,
-    refusal = 'Browser IPC is restricted to the desktop renderer.',
-  ): void {
-    for (const [channel, handler] of Object.entries(handlers)) {
-      this.#channels.handle(channel, (from, ...args) => {
-        if (from.window !== this.#mainWindow.current) throw new Error(refusal);
-        return handler(...args);
-      });
-    }
-  }
+const refusals: Partial<Record<keyof Requests, string>> = {
+  getUpdateState: 'Invalid update sender',
+  installUpdate: 'Invalid update sender',
+  showWindowMenu: 'Invalid window menu sender',
+  setWindowChrome: 'Invalid window chrome sender',
+  listSideChats: 'Invalid side chat.',
+  loadSideChat: 'Invalid side chat.',
+  sendSideChat: 'Invalid side chat.',
+  stopSideChat: 'Invalid side chat.',
+  deleteSideChat: 'Invalid side chat.',
+};
 
-  /** For requests with one record as their only argument; without it they get an empty one. */
-  answerRecords(handlers: Record<Channel, (input: any) => unknown>): void {
-    for (const [channel, handler] of Object.entries(handlers)) {
-      this.answer({ [channel]: (input: unknown) => handler(isObject(input) ? input : {}) });
-    }
+/** Answers the page of the main window, and nobody else. */
+export function answerRequests(
+  channels: MainChannels,
+  mainWindow: MainWindow,
+  handlers: HandlersOf<Requests>,
+): void {
+  for (const name of Object.keys(requestChannels) as (keyof Requests)[]) {
+    const row = requestChannels[name];
+    const takesRecord = typeof row === 'string';
+    const handler: (...args: any[]) => unknown = handlers[name];
+    channels.handle(takesRecord ? row : row[0], (from, ...args) => {
+      if (from.window !== mainWindow.current) {
+        throw new Error(refusals[name] ?? 'Browser IPC is restricted to the desktop renderer.');
+      }
+      if (!takesRecord) return handler(...args);
+      // Without its record it gets an empty one.
+      return handler(isObject(args[0]) ? args[0] : {});
+    });
   }
+}
 
-  /** The same, for what changes files of the user's: the application doesn't end in the middle of it. */
-  answerChanges(handlers: Record<Channel, (input: any) => unknown>): void {
-    const tracked = Object.entries(handlers).map(([channel, handler]) => [
-      channel,
-      (input: object) => {
-        const change = (async () => handler(input))();
-        this.#changesUnderWay.add(change);
-        const forget = () => this.#changesUnderWay.delete(change);
-        change.then(forget, forget);
-        return change;
-      },
-    ]);
-    this.answerRecords(Object.fromEntries(tracked));
-  }
+/** For handlers that change files of the user's: the application doesn't end in the middle of it. */
+export function trackChanges(changesUnderWay: Set<Promise<unknown>>) {
+  return <Input, Answer>(handler: (input: Input) => Answer | Promise<Answer>) =>
+    (input: Input): Promise<Answer> => {
+      const change = (async () => handler(input))();
+      changesUnderWay.add(change);
+      const forget = () => changesUnderWay.delete(change);
+      change.then(forget, forget);
+      return change;
+    };
 }

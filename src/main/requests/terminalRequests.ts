@@ -1,4 +1,5 @@
 import { homedir } from 'node:os';
+import type { TerminalRequests } from '../../protocol/desktopApi.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import type { TerminalPlacement } from '../../protocol/terminals.ts';
 import { requireSession } from '../../core/chat/sessionWrites.ts';
@@ -8,16 +9,15 @@ import {
   stopSessionBackgroundTask,
 } from '../../core/tools/shell/backgroundTasks.ts';
 import type { Services } from '../services.ts';
-import type { Requests } from './requests.ts';
+import type { HandlersOf } from './requests.ts';
 
-/** The user's terminals, and the commands that the agent runs in the background. */
-export function answerTerminalRequests(requests: Requests, { chat, terminals, terminalViews }: Services) {
-  requests.answerRecords({
-    'desktop:list-terminals': ({ sessionId, placement }) => {
+export function terminalRequests({ chat, terminals, terminalViews }: Services): HandlersOf<TerminalRequests> {
+  return {
+    listTerminals: ({ sessionId, placement }) => {
       const owner = trimmedText(sessionId);
       return owner ? terminals.list(owner, placementOf(placement)) : [];
     },
-    'desktop:create-terminal': async ({ sessionId, placement, cols, rows, title, colorScheme }) => {
+    createTerminal: async ({ sessionId, placement, cols, rows, title, colorScheme }) => {
       const ownerSessionId = trimmedText(sessionId);
       if (!ownerSessionId) throw new Error('A conversation is required to create a terminal.');
       const { workspaceRoot } = await requireSession(chat, ownerSessionId);
@@ -34,33 +34,33 @@ export function answerTerminalRequests(requests: Requests, { chat, terminals, te
       });
       return { terminal, buffer: terminals.getBuffer(terminal.id) };
     },
-    'desktop:write-terminal': ({ id, data }) => {
+    writeTerminal: ({ id, data }) => {
       terminals.write(id, data);
       return { ok: true };
     },
-    'desktop:resize-terminal': ({ id, cols, rows }) => {
+    resizeTerminal: ({ id, cols, rows }) => {
       terminals.resize(id, cols, rows);
       return { ok: true };
     },
-    'desktop:kill-terminal': ({ id }) => {
+    killTerminal: ({ id }) => {
       terminals.kill(id);
       return { ok: true };
     },
-    'desktop:get-terminal-buffer': ({ id }) => terminals.getBuffer(id),
-    'desktop:report-terminal-drawn': ({ id, length }) => {
+    getTerminalBuffer: ({ id }) => terminals.getBuffer(id),
+    reportTerminalDrawn: ({ id, length }) => {
       if (typeof id === 'string') terminalViews.report(id, typeof length === 'number' ? length : null);
     },
 
-    'desktop:list-background-tasks': ({ sessionId }) => listSessionBackgroundTasks(trimmedText(sessionId)),
-    'desktop:stop-background-task': ({ sessionId, taskId }) => ({
+    listBackgroundTasks: ({ sessionId }) => listSessionBackgroundTasks(trimmedText(sessionId)),
+    stopBackgroundTask: ({ sessionId, taskId }) => ({
       ok: stopSessionBackgroundTask(trimmedText(sessionId), trimmedText(taskId)),
     }),
-    'desktop:read-background-task-output': ({ sessionId, taskId, offset }) => {
+    readBackgroundTaskOutput: ({ sessionId, taskId, offset }) => {
       const id = trimmedText(taskId);
       if (!id || typeof sessionId !== 'string') return null;
       return readBackgroundTaskOutput(sessionId.trim(), id, typeof offset === 'number' ? offset : 0);
     },
-  });
+  };
 }
 
 function placementOf(value: unknown): TerminalPlacement | undefined {

@@ -1,3 +1,4 @@
+import type { WindowRequests } from '../../protocol/desktopApi.ts';
 import { trimmedText } from '../../protocol/values.ts';
 import type { MainChannels, Platform } from '../../platform/platform.ts';
 import type { Leaving } from '../leaving.ts';
@@ -5,35 +6,40 @@ import type { MainWindow } from '../mainWindow.ts';
 import type { Services } from '../services.ts';
 import type { DesktopUpdater } from '../updater.ts';
 import { isWebAddress } from '../webAddress.ts';
-import type { Requests } from './requests.ts';
+import { trackChanges, type HandlersOf } from './requests.ts';
 
 const TOP_MENU_COUNT = 5;
 
-/** The window itself, links that leave it, updates, and host messages. */
-export function answerWindowRequests(
-  requests: Requests,
-  { texts }: Services,
+export function windowRequests(
+  { changesUnderWay, texts }: Services,
   { menu, system }: Platform,
   mainWindow: MainWindow,
   updater: DesktopUpdater,
   leaving: Leaving,
-) {
-  requests.answer({
-    'desktop:unsaved-files': hasAny => leaving.noteUnsavedFiles(hasAny === true),
-    'desktop:leave': () => leaving.leave(),
-    'desktop:edit-command': command => {
+): HandlersOf<WindowRequests> {
+  const change = trackChanges(changesUnderWay);
+  // Only on Windows does the page draw the title bar with the menu's titles.
+  const onWindows = (refusal: string) => {
+    if (process.platform !== 'win32' || !mainWindow.current) throw new Error(refusal);
+    return mainWindow.current;
+  };
+
+  return {
+    noteUnsavedFiles: hasAny => leaving.noteUnsavedFiles(hasAny === true),
+    leave: () => leaving.leave(),
+    editCommand: command => {
       if (!['cut', 'copy', 'paste'].includes(command)) return { ok: false };
       mainWindow.page?.edit(command);
       return { ok: true };
     },
-    'desktop:is-read-aloud': () => mainWindow.page?.isReadAloud() ?? false,
-    'desktop:fetch-picture': async address => {
+    isReadAloud: () => mainWindow.page?.isReadAloud() ?? false,
+    fetchPicture: async address => {
       if (typeof address !== 'string' || !isWebAddress(address)) throw new Error('Invalid address.');
       const { fetchPicture } = await import('../../core/service/fetchPicture.ts');
       const { type, bytes } = await fetchPicture(address, new URL(address).host);
       return `data:${type};base64,${bytes.toString('base64')}`;
     },
-    'desktop:open-external': async address => {
+    openExternal: async address => {
       const url = trimmedText(address);
       if (!isWebAddress(url)) {
         return { ok: false, error: 'Only http and https URLs can be opened externally.' };
@@ -43,57 +49,33 @@ export function answerWindowRequests(
         error => ({ ok: false, error: error instanceof Error ? error.message : String(error) }),
       );
     },
-  });
 
-  requests.answerChanges({
-    'desktop:keep-text': async ({ key, text }) => {
+    keepText: change(async ({ key, text }) => {
       if (typeof key !== 'string' || (text !== null && typeof text !== 'string')) {
         throw new Error('Invalid text.');
       }
       await texts.keep(key, text);
-    },
-  });
+    }),
 
-  requests.answer(
-    {
-      'desktop:update-state': () => updater.getState(),
-      'desktop:install-update': () => updater.install(),
-    },
-    'Invalid update sender',
-  );
+    getUpdateState: () => updater.getState(),
+    installUpdate: () => updater.install(),
 
-  // Only on Windows does the page draw the title bar with the menu's titles.
-  const onWindows = (refusal: string) => {
-    if (process.platform !== 'win32' || !mainWindow.current) throw new Error(refusal);
-    return mainWindow.current;
+    showWindowMenu: async ({ index, x, y }) => {
+      const window = onWindows('Invalid window menu sender');
+      const isTopMenu = Number.isInteger(index) && index >= 0 && index < TOP_MENU_COUNT;
+      if (!isTopMenu || !Number.isFinite(x) || !Number.isFinite(y)) {
+        throw new Error('Invalid window menu request');
+      }
+      const zoom = window.page.zoomFactor();
+      const { width, height } = window.contentSize();
+      await menu.popup(index, window, within(x * zoom, width), within(y * zoom, height));
+    },
+    setWindowChrome: ({ color, symbolColor }) => {
+      onWindows('Invalid window chrome sender');
+      if (![color, symbolColor].every(isHexColor)) throw new Error('Invalid window chrome colors');
+      // The browser draws the window's frame, in the system's colours.
+    },
   };
-  requests.answer(
-    {
-      'desktop:window-menu': async input => {
-        const window = onWindows('Invalid window menu sender');
-        const { index, x, y } = Object(input);
-        const isTopMenu = Number.isInteger(index) && index >= 0 && index < TOP_MENU_COUNT;
-        if (!isTopMenu || !Number.isFinite(x) || !Number.isFinite(y)) {
-          throw new Error('Invalid window menu request');
-        }
-        const zoom = window.page.zoomFactor();
-        const { width, height } = window.contentSize();
-        await menu.popup(index, window, within(x * zoom, width), within(y * zoom, height));
-      },
-    },
-    'Invalid window menu sender',
-  );
-  requests.answer(
-    {
-      'desktop:window-chrome': input => {
-        onWindows('Invalid window chrome sender');
-        const { color, symbolColor } = Object(input);
-        if (![color, symbolColor].every(isHexColor)) throw new Error('Invalid window chrome colors');
-        // The browser draws the window's frame, in the system's colours.
-      },
-    },
-    'Invalid window chrome sender',
-  );
 }
 
 /** One-way messages; those from elsewhere are ignored. */

@@ -1,3 +1,4 @@
+import type { WorkspaceRequests } from '../../protocol/desktopApi.ts';
 import { commitMessageKey } from '../../protocol/git.ts';
 import { pathOf, trimmedText } from '../../protocol/values.ts';
 import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/search/dirtyPaths.ts';
@@ -23,16 +24,15 @@ import { searchWorkspaceText } from '../../core/workspace/search/workspaceTextSe
 import type { SystemShell } from '../../platform/platform.ts';
 import type { Services } from '../services.ts';
 import { FileOperations } from '../fileOperations.ts';
-import type { Requests } from './requests.ts';
+import { trackChanges, type HandlersOf } from './requests.ts';
 
 const MAX_SELECTED_FILES = 10_000;
 
-/** The files of a project, the searches in them, and its git repository. */
-export function answerWorkspaceRequests(
-  requests: Requests,
-  { chat, fileSearch, texts, workspaceWatcher }: Services,
+export function workspaceRequests(
+  { changesUnderWay, chat, fileSearch, texts, workspaceWatcher }: Services,
   system: SystemShell,
-) {
+): HandlersOf<WorkspaceRequests> {
+  const change = trackChanges(changesUnderWay);
   const entries = new FileOperations(
     path => system.trash(path),
     (workspaceRoot, relativePaths) => {
@@ -41,74 +41,10 @@ export function answerWorkspaceRequests(
     },
   );
 
-  requests.answerChanges({
-    'desktop:write-workspace-file': async input => {
-      if (typeof input.content !== 'string') throw new Error('File content must be text.');
-      const workspaceRoot = rootOf(input);
-      const file = await writeWorkspaceFile(workspaceRoot, input.relativePath, input.content, input.replaces);
-      rememberDesktopDirty(workspaceRoot, file.relativePath);
-      return file;
-    },
-    'desktop:create-workspace-entry': input => entries.create(rootOf(input), input.relativePath, input.kind),
-    'desktop:rename-workspace-entry': input =>
-      entries.rename(rootOf(input), input.relativePath, input.nextName),
-    'desktop:delete-workspace-entry': input => entries.delete(rootOf(input), input.relativePath),
-  });
-  requests.answerRecords({
-    'desktop:list-workspace': input => listWorkspaceEntries(rootOf(input), input.relativePath),
-    'desktop:read-workspace-file': input =>
-      readWorkspaceFile(rootOf(input), input.relativePath, { isEdited: input.isEdited === true }),
-    'desktop:open-path': async input => {
-      const target = resolveWorkspacePath(rootOf(input), input.relativePath || '.');
-      const error = await (input.reveal === true ? system.reveal(target) : system.openPath(target));
-      return error ? { ok: false, error } : { ok: true };
-    },
-
-    'desktop:watch-workspace': input => workspaceWatcher.watch(rootOf(input)),
-    'desktop:unwatch-workspace': ({ watchId }) => {
-      workspaceWatcher.unwatch(watchId);
-      return { ok: true };
-    },
-
-    'desktop:search-workspace-text': ({ workspaceRoot, query }) => {
-      if (!pathOf(workspaceRoot)) throw new Error('Open a project to search its files.');
-      return searchWorkspaceText(workspaceRoot, typeof query === 'string' ? query.slice(0, 500) : '');
-    },
-    'desktop:search-workspace-files': input => {
-      const workspaceRoot = pathOf(input.workspaceRoot);
-      if (!workspaceRoot) return [];
-      if (!workspaceWatcher.isWatched(workspaceRoot)) fileSearch.invalidateOld(workspaceRoot);
-      return fileSearch.search({ ...input, workspaceRoot });
-    },
-    'desktop:find-mentions': ({ workspaceRoot, query, isPatient }) => {
-      const root = pathOf(workspaceRoot);
-      if (!root || typeof query !== 'string') return { paths: [], isOld: false };
-      if (!workspaceWatcher.isWatched(root)) fileSearch.invalidateOld(root);
-      return fileSearch.findMentions({ workspaceRoot: root, query, isPatient: isPatient === true });
-    },
-  });
-  requests.answer({
-    'desktop:list-workspace-file-paths': workspaceRoot => {
-      const root = pathOf(workspaceRoot);
-      if (!root) return [];
-      // On the welcome screen, for one, nobody would have told of new files.
-      if (!workspaceWatcher.isWatched(root)) fileSearch.invalidate(root);
-      return fileSearch.listPaths(root);
-    },
-  });
-
   const manyFilesChanged = (workspaceRoot: string) => {
     requestDesktopOvsearchRebuild(workspaceRoot);
     fileSearch.invalidate(workspaceRoot);
   };
-  requests.answerRecords({
-    'desktop:list-git-worktrees': input => listGitWorktrees(rootOf(input)),
-    'desktop:get-git-changes': input => getGitChanges(rootOf(input)),
-    'desktop:get-git-file-diff': input => {
-      const scope = ['staged', 'unstaged'].includes(input.scope) ? input.scope : 'uncommitted';
-      return getGitFileDiff(rootOf(input), input.relativePath, scope);
-    },
-  });
   const stoppable = new Map<string, AbortController>();
   const whileStoppable = async <Result>(
     work: 'commit' | 'sync',
@@ -124,14 +60,68 @@ export function answerWorkspaceRequests(
       if (stoppable.get(key) === controller) stoppable.delete(key);
     }
   };
-  requests.answerRecords({
-    'desktop:stop-git-work': input => {
+
+  return {
+    writeWorkspaceFile: change(async input => {
+      if (typeof input.content !== 'string') throw new Error('File content must be text.');
+      const workspaceRoot = rootOf(input);
+      const file = await writeWorkspaceFile(workspaceRoot, input.relativePath, input.content, input.replaces);
+      rememberDesktopDirty(workspaceRoot, file.relativePath);
+      return file;
+    }),
+    createWorkspaceEntry: change(input => entries.create(rootOf(input), input.relativePath, input.kind)),
+    renameWorkspaceEntry: change(input => entries.rename(rootOf(input), input.relativePath, input.nextName)),
+    deleteWorkspaceEntry: change(input => entries.delete(rootOf(input), input.relativePath)),
+    listWorkspace: input => listWorkspaceEntries(rootOf(input), input.relativePath),
+    readWorkspaceFile: input =>
+      readWorkspaceFile(rootOf(input), input.relativePath, { isEdited: input.isEdited === true }),
+    openPath: async input => {
+      const target = resolveWorkspacePath(rootOf(input), input.relativePath || '.');
+      const error = await (input.reveal === true ? system.reveal(target) : system.openPath(target));
+      return error ? { ok: false, error } : { ok: true };
+    },
+
+    watchWorkspace: input => workspaceWatcher.watch(rootOf(input)),
+    unwatchWorkspace: ({ watchId }) => {
+      workspaceWatcher.unwatch(watchId);
+      return { ok: true };
+    },
+
+    searchWorkspaceText: ({ workspaceRoot, query }) => {
+      if (!pathOf(workspaceRoot)) throw new Error('Open a project to search its files.');
+      return searchWorkspaceText(workspaceRoot, typeof query === 'string' ? query.slice(0, 500) : '');
+    },
+    searchWorkspaceFiles: input => {
+      const workspaceRoot = pathOf(input.workspaceRoot);
+      if (!workspaceRoot) return [];
+      if (!workspaceWatcher.isWatched(workspaceRoot)) fileSearch.invalidateOld(workspaceRoot);
+      return fileSearch.search({ ...input, workspaceRoot });
+    },
+    findMentions: ({ workspaceRoot, query, isPatient }) => {
+      const root = pathOf(workspaceRoot);
+      if (!root || typeof query !== 'string') return { paths: [], isOld: false };
+      if (!workspaceWatcher.isWatched(root)) fileSearch.invalidateOld(root);
+      return fileSearch.findMentions({ workspaceRoot: root, query, isPatient: isPatient === true });
+    },
+    listWorkspaceFilePaths: workspaceRoot => {
+      const root = pathOf(workspaceRoot);
+      if (!root) return [];
+      // On the welcome screen, for one, nobody would have told of new files.
+      if (!workspaceWatcher.isWatched(root)) fileSearch.invalidate(root);
+      return fileSearch.listPaths(root);
+    },
+
+    listGitWorktrees: input => listGitWorktrees(rootOf(input)),
+    getGitChanges: input => getGitChanges(rootOf(input)),
+    getGitFileDiff: input => {
+      const scope = ['staged', 'unstaged'].includes(input.scope) ? input.scope : 'uncommitted';
+      return getGitFileDiff(rootOf(input), input.relativePath, scope);
+    },
+    stopGitWork: input => {
       stoppable.get(`${input.work} ${rootOf(input)}`)?.abort();
     },
-  });
-  requests.answerChanges({
-    'desktop:initialize-git-repository': input => initializeGitRepository(rootOf(input)),
-    'desktop:switch-git-branch': input => {
+    initializeGitRepository: change(input => initializeGitRepository(rootOf(input))),
+    switchGitBranch: change(input => {
       const branch = trimmedText(input.branch);
       if (!branch || branch.length > 255) throw new Error('Select a valid branch.');
       const workspaceRoot = rootOf(input);
@@ -140,16 +130,16 @@ export function answerWorkspaceRequests(
         manyFilesChanged(workspaceRoot);
         return changes;
       });
-    },
-    'desktop:update-git-index': input => {
+    }),
+    updateGitIndex: change(input => {
       if (input.action !== 'stage' && input.action !== 'unstage') {
         throw new Error('Invalid Git index action.');
       }
       return updateGitIndex(rootOf(input), input.action, selectedFilesOf(input.relativePaths), {
         hasMore: input.hasMore === true,
       });
-    },
-    'desktop:discard-git-changes': async input => {
+    }),
+    discardGitChanges: change(async input => {
       const workspaceRoot = rootOf(input);
       const relativePaths = selectedFilesOf(input.relativePaths);
       const takenOutPaths = selectedFilesOf(input.takenOutPaths ?? []);
@@ -166,8 +156,8 @@ export function answerWorkspaceRequests(
         // A rebase that ends brings back the files of its branch.
         if (input.ending) manyFilesChanged(workspaceRoot);
       }
-    },
-    'desktop:commit-git-changes': async input => {
+    }),
+    commitGitChanges: change(async input => {
       const workspaceRoot = rootOf(input);
       const message = typeof input.message === 'string' ? input.message : '';
       const commit = { message, stageAll: Boolean(input.stageAll) };
@@ -183,8 +173,8 @@ export function answerWorkspaceRequests(
         });
       }
       return result;
-    },
-    'desktop:sync-git-branch': async input => {
+    }),
+    syncGitBranch: change(async input => {
       if (!['push', 'pull', 'fetch', 'publish'].includes(input.action)) {
         throw new Error('Unknown sync action.');
       }
@@ -194,8 +184,8 @@ export function answerWorkspaceRequests(
       );
       if (input.action === 'pull') manyFilesChanged(workspaceRoot);
       return result;
-    },
-  });
+    }),
+  };
 }
 
 /** An empty root would stand for the folder that the application was started in. */

@@ -22,6 +22,11 @@ export type Conversation = Omit<DesktopSession, 'chat' | 'messageQueue'> & {
   messageQueue: QueuedMessage[];
 };
 
+/** What the main process has sent: its rows and queue are as this page has stored them. */
+export function conversationOf(session: DesktopSession): Conversation {
+  return session as unknown as Conversation;
+}
+
 export type ThemePreference = 'slate' | 'ocean' | 'light' | 'auto';
 export type ChatTheme = Exclude<ThemePreference, 'auto'>;
 export type TextSize = 'small' | 'medium' | 'large';

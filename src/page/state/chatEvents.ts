@@ -15,7 +15,7 @@ import { stampReplyTime } from '../rows/replyFooters.ts';
 import { removeRows } from '../rows/rowList.ts';
 import { settleLiveRows } from '../rows/settling.ts';
 import type { AskRow, LimitCardRow, TranscriptRow } from '../rows/types.ts';
-import type { Conversation } from './appState.ts';
+import { conversationOf, type Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { ComposerDraft } from './composerDraft.ts';
 import type { ConversationList } from './conversationList.ts';
@@ -162,7 +162,7 @@ export class ChatEvents {
       const { model, mode } = this.#app.recordOf(session.id).modelMode ?? current;
       const isNewer = timeOf(session.lastSubmittedAt) > timeOf(current.lastSubmittedAt);
       return {
-        ...(session as unknown as Conversation),
+        ...conversationOf(session),
         ...pageFieldsOf(current),
         // The user may have renamed it since.
         title: this.#app.recordOf(session.id).title ?? session.title,
@@ -313,7 +313,7 @@ export class ChatEvents {
     // Meanwhile the next run may have begun.
     if (!this.#app.runOf(id)?.begun?.awaitsTranscript) return;
     if (session && !this.#app.recordOf(id).committedRows) {
-      this.#app.changeRecord(id, { committedRows: this.joinRun(session as unknown as Conversation).chat });
+      this.#app.changeRecord(id, { committedRows: this.joinRun(conversationOf(session)).chat });
     }
     this.#onRunStopped(event, true);
   }
@@ -548,7 +548,7 @@ export class ChatEvents {
 
   /** The transcript of finished turns; one that this page has never loaded starts from the stored one. */
   #knownRows(session: DesktopSession): TranscriptRow[] {
-    const conversation = session as unknown as Conversation;
+    const conversation = conversationOf(session);
     const { committedRows } = this.#app.recordOf(session.id);
     if (committedRows) return committedRows;
     return this.#app.runOf(session.id)?.begun ? this.joinRun(conversation).chat : conversation.chat;

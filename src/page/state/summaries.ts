@@ -3,7 +3,7 @@ import { isAuthFailure, type DesktopSession } from '../../protocol/conversation.
 import { invokeErrorMessage } from '../kit/requests/invokeErrorMessage.ts';
 import { applyStatusText } from '../rows/statusTexts.ts';
 import type { TranscriptRow } from '../rows/types.ts';
-import type { Conversation } from './appState.ts';
+import { conversationOf } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import type { Runs } from './runs.ts';
 import { isCurrentBusy, isCurrentRunning } from './selectors.ts';
@@ -50,7 +50,7 @@ export class Summaries {
       if (this.#app.get().currentConversation?.id === id) {
         const chat = recoverRows(
           {
-            ...(session as unknown as Conversation),
+            ...conversationOf(session),
             chat: this.#app.recordOf(id).committedRows ?? conversation.chat,
           },
           this.#app.workspaceNameOf(id),

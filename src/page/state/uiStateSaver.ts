@@ -9,7 +9,7 @@ import type { KeptRows } from '../../protocol/desktopApi.ts';
 import { isSummaryMessage } from '../../protocol/messages.ts';
 import type { Off } from '../../protocol/off.ts';
 import type { WorkbenchState } from '../../protocol/workbench.ts';
-import type { AppShellState, Conversation } from './appState.ts';
+import { conversationOf, type AppShellState, type Conversation } from './appState.ts';
 import type { PageState } from './pageState.ts';
 import { invokeErrorMessage } from '../kit/requests/invokeErrorMessage.ts';
 import { isSameData } from './isSameData.ts';
@@ -147,7 +147,7 @@ export class UiStateSaver {
 
   /** A loaded conversation with what couldn't be saved of it, or was written while it was on its way. */
   withUnsaved(session: DesktopSession): Conversation {
-    return { ...session, ...this.#unstored.get(session.id) } as unknown as Conversation;
+    return conversationOf({ ...session, ...this.#unstored.get(session.id) });
   }
 
   /** The main process has just told all that it holds of this conversation, which will be shown. */

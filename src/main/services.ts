@@ -53,9 +53,8 @@ import { withTimeout } from '../core/withTimeout.ts';
 import type { ChatEvent } from '../protocol/chatEvent.ts';
 import { CompletedTurns } from '../protocol/completedTurns.ts';
 import type { SharedSettings } from '../protocol/settings.ts';
-import type { Platform } from '../platform/platform.ts';
+import type { AppPage, AppWindow, Platform } from '../platform/platform.ts';
 import { BrowserController } from '../core/browser/browserController.ts';
-import type { MainWindow } from './mainWindow.ts';
 import { isStartedInTerminal } from './shellEnvironment.ts';
 import { TerminalViews } from './terminalViews.ts';
 
@@ -63,12 +62,20 @@ const DASHBOARD_PATIENCE_MS = 2000;
 /** Afterwards they can't ask the service for anything. */
 const STOP_PATIENCE_MS = 2000;
 
+/** The application's window, which opens once the services are there. */
+interface ServedWindow {
+  readonly current: AppWindow | null;
+  readonly page: AppPage | null;
+  push(channel: string, ...payload: unknown[]): void;
+  keptUp(): Promise<void>;
+}
+
 export type Services = Awaited<ReturnType<typeof createServices>>;
 
 /** Everything that lives as long as the process: once each, and known to each other. */
 export async function createServices(
   platform: Platform,
-  mainWindow: MainWindow,
+  mainWindow: ServedWindow,
   isQuitting: () => boolean,
   shellProblem?: string,
 ) {

@@ -1,14 +1,13 @@
-import type { MessageReference } from './messages.ts';
 import { readBrowserElement, readQuote } from './quotesAndElements.ts';
-import { normalizeCommandSlug, occurrenceOf } from './referenceMarkers.ts';
+import { normalizeCommandSlug, occurrenceOf, type MarkedReference } from './referenceMarkers.ts';
 import { objectsIn, trimmedText } from './values.ts';
 
-export interface CommandReference extends MessageReference {
+export interface CommandReference extends MarkedReference {
   kind: 'command';
   label: string;
 }
 
-export interface SkillReference extends MessageReference {
+export interface SkillReference extends MarkedReference {
   kind: 'skill';
   id: string;
   label: string;

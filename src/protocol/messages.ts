@@ -1,4 +1,5 @@
 import type { ReferenceKind } from './messageReferences.ts';
+import type { MarkedReference } from './referenceMarkers.ts';
 import { isShellNotificationRecord } from './shellNotifications.ts';
 
 /** A picture as it travels through the application. */
@@ -84,13 +85,8 @@ export interface CanonicalMessage {
 }
 
 /** Something that the user put into a message beside its text. */
-export interface MessageReference {
+export interface MessageReference extends MarkedReference {
   kind: ReferenceKind;
-  slug: string;
-  label?: string;
-  /** Which occurrence of its marker (a slash and the slug) in the text it stands for. */
-  occurrence?: number;
-  [key: string]: unknown;
 }
 
 /** A file or folder attached to a message; a folder's names end in "/". */

@@ -1,5 +1,4 @@
-import type { MessageReference } from './messages.ts';
-import { normalizeCommandSlug, occurrenceOf } from './referenceMarkers.ts';
+import { normalizeCommandSlug, occurrenceOf, type MarkedReference } from './referenceMarkers.ts';
 import { cutText, isFilledText, isObject, objectsIn, onOneLine, trimmedText } from './values.ts';
 
 export const QUOTE_SLUG = 'quote';
@@ -23,7 +22,7 @@ const MAX_ATTRIBUTE_NAME_LENGTH = 60;
 const MAX_ATTRIBUTE_VALUE_LENGTH = 200;
 
 /** An excerpt of an earlier message. */
-export interface QuoteReference extends MessageReference {
+export interface QuoteReference extends MarkedReference {
   kind: 'quote';
   id: string;
   label: string;
@@ -31,7 +30,7 @@ export interface QuoteReference extends MessageReference {
 }
 
 /** An element that the user picked in a page of the built-in browser. */
-export interface BrowserElementReference extends MessageReference {
+export interface BrowserElementReference extends MarkedReference {
   kind: 'element';
   id: string;
   label: string;

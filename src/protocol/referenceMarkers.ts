@@ -1,5 +1,13 @@
-import type { MessageReference } from './messages.ts';
 import { isObject } from './values.ts';
+
+/** What the references of a message have, whatever they stand for. */
+export interface MarkedReference {
+  slug: string;
+  label?: string;
+  /** Which occurrence of its marker (a slash and the slug) in the text it stands for. */
+  occurrence?: number;
+  [key: string]: unknown;
+}
 
 /** The short name of a command, a skill or an element: what follows the slash in a message, in any script. May be empty. */
 export function normalizeCommandSlug(text: unknown): string {
@@ -17,7 +25,7 @@ export function normalizeCommandSlug(text: unknown): string {
 /** Where the text has the slash and slug that stand for the reference; infinity when they are gone. */
 export function markerPosition(
   text: string,
-  { slug, occurrence = 0 }: Pick<MessageReference, 'slug' | 'occurrence'>,
+  { slug, occurrence = 0 }: Pick<MarkedReference, 'slug' | 'occurrence'>,
 ): number {
   let position = -1;
   for (let found = 0; found <= occurrence; found++) {

@@ -103,6 +103,13 @@ test('a reply to another try is shown once, also when it says the same as the on
   await app.waitFor('button', 'Retry');
   await app.reload();
   service.turn(turn => playTurn(turn, 'say Done. | replace Done. | end Done.'));
+  // The page hears only afterwards that the reply has begun.
+  await app.evaluate(() => {
+    const beBusy = () => {
+      for (const end = Date.now() + 1000; Date.now() < end;);
+    };
+    addEventListener('click', beBusy, { once: true });
+  });
   await app.click('button', 'Retry');
   await app.waitFor('button', 'Send message');
   await expect.poll(shown).toEqual(['Ask1', 'Done.', 'Ask2', 'Done.']);

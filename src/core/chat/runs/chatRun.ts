@@ -221,6 +221,8 @@ export class ChatRun {
       type: 'run_started',
       sessionId: this.#runId,
       requestId: this.#requestId,
+      // By the clock that dates the run's messages: a busy page may hear of both only together.
+      toldAt: Date.now(),
       ...details,
     });
   }

@@ -64,19 +64,24 @@ if (noise) {
 }
 
 async function holdLock() {
-  for (let isHeld = false; !isHeld; await sleep(50)) {
+  let isHeld = false;
+  // Before it takes the lock: asked to end between the two, it would leave it.
+  process.once('SIGTERM', async () => {
+    if (isHeld) {
+      await sleep(3000);
+      rmSync(lock, { force: true });
+    }
+    process.exit();
+  });
+  while (!isHeld) {
     try {
       writeFileSync(lock, '', { flag: 'wx' });
       isHeld = true;
     } catch {
       // Another start is at work, or was killed.
+      await sleep(50);
     }
   }
-  process.once('SIGTERM', async () => {
-    await sleep(3000);
-    rmSync(lock, { force: true });
-    process.exit();
-  });
 }
 
 function releaseLock() {

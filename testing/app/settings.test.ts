@@ -3,6 +3,7 @@ import { delimiter, join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { appForTest, sharedApp } from '../appForTest.ts';
+import { codexPortForTest } from '../codexPort.ts';
 import { openProject, sendMessage } from '../openProject.ts';
 import { scratchHome } from '../scratchHome.ts';
 import { serviceForTest } from '../service/forTests.ts';
@@ -148,6 +149,7 @@ test('appearance and models change in the whole window, and the last switched mo
 });
 
 test('a Codex account is connected, and the overview tells how much of it is used', async () => {
+  await codexPortForTest();
   const { app, service } = await launch();
   service.openai.rateLimit = {
     primary_window: { used_percent: 93.6, limit_window_seconds: 18_000, reset_at: Date.now() / 1000 + 60 },

@@ -51,25 +51,32 @@ test('lists and ends the terminals of a conversation', async () => {
 test('holds up a program that prints faster than a listener takes it', async () => {
   const { terminals, events, open, until } = await startedManager();
   const { id } = open({});
+  const listen = (take: (data: string) => Promise<void>) =>
+    terminals.subscribe(event => (event.type === 'data' && event.id === id ? take(event.data) : undefined));
+  /** Whatever nobody holds up comes meanwhile. */
+  const letAnotherPrint = async () => {
+    const another = open({});
+    terminals.write(another.id, 'yes | head -c 500000; exit\n');
+    await until(() => events.some(event => event.type === 'exit' && event.id === another.id));
+  };
   const pending: (() => void)[] = [];
   let received = 0;
-  terminals.subscribe(event => {
-    if (event.type !== 'data') return;
-    received += event.data.length;
-    return new Promise<void>(resolve => pending.push(resolve));
+  listen(data => {
+    received += data.length;
+    return new Promise(resolve => pending.push(resolve));
   });
-  const leave = terminals.subscribe(() => new Promise<void>(() => {}));
+  const leave = listen(() => new Promise(() => {}));
   terminals.write(id, 'yes\n');
   await until(() => received > 64_000);
-  // What still comes was under way.
-  await new Promise(resolve => setTimeout(resolve, 300));
+  await letAnotherPrint();
   expect(received).toBeLessThan(200_000);
 
   // Ctrl+C gets through all the same.
   terminals.write(id, '\x03');
+  await until(() => !terminals.isAtWork(id));
   terminals.write(id, "echo 'STOP''PED'\n");
   for (const resolve of pending.splice(0)) resolve();
-  await new Promise(resolve => setTimeout(resolve, 100));
+  await letAnotherPrint();
   expect(outputOf(events)).not.toContain('STOPPED');
   // A listener that leaves holds nobody up any more.
   leave();

@@ -26,6 +26,7 @@ function onPress(event: MouseEvent) {
   if (isSoon && isSecond(event) && !(pressed === last!.pressed && pressed.matches(meantTwice))) {
     event.preventDefault();
     event.stopImmediatePropagation();
+    if (type === 'click') returnToGuest();
   } else if ((type === 'click' || type === 'auxclick') && detail > 0) {
     last = pressed && { pressed, event };
   }
@@ -37,6 +38,14 @@ function isSecond({ type, detail, button, screenX, screenY }: MouseEvent): boole
   const { event } = last!;
   const distance = Math.max(Math.abs(screenX - event.screenX), Math.abs(screenY - event.screenY));
   return button === event.button && distance <= SAME_PLACE_PX;
+}
+
+/** A web page has lost the keyboard to the mouse all the same, and gets it back only from something else. */
+function returnToGuest() {
+  const { activeElement } = document;
+  if (activeElement?.localName !== 'orvanteel-guest') return;
+  (activeElement as HTMLElement).blur();
+  (activeElement as HTMLElement).focus();
 }
 
 for (const type of ['pointerdown', 'mousedown', 'click', 'auxclick', 'dblclick'] as const)

@@ -1,3 +1,5 @@
+import { isGuest } from './textFields.ts';
+
 // Whoever presses the mouse twice out of habit means one press: the second would meet what the first has brought there, or
 // take that back. This listens as soon as it is imported, and has to be the first that does.
 
@@ -14,21 +16,26 @@ const STEPS = '[data-steps], .cm-search button';
 const TAKES_DOUBLE_CLICK = '[role="treeitem"]';
 
 /** The last press that did something, if that was on one of these. */
-let last: { pressed: Element; event: MouseEvent } | null = null;
+let last: { pressed: Element; event: MouseEvent; at: number } | null = null;
+/** When the mouse was pressed, by the clock of the events. */
+let pressedAt = 0;
 /** Whether the mouse was pressed anew before anybody can have seen what that one has changed. */
 let isSoon = false;
 
 function onPress(event: MouseEvent) {
   const { type, target, detail, timeStamp } = event;
   const pressed = target instanceof Element ? target.closest(PRESSED) : null;
-  if (type === 'pointerdown') isSoon = last !== null && timeStamp - last.event.timeStamp < NOTICING_MS;
+  if (type === 'pointerdown') {
+    isSoon = last !== null && timeStamp - last.at < NOTICING_MS;
+    pressedAt = timeStamp;
+  }
   const meantTwice = type === 'dblclick' ? TAKES_DOUBLE_CLICK : STEPS;
   if (isSoon && isSecond(event) && !(pressed === last!.pressed && pressed.matches(meantTwice))) {
     event.preventDefault();
     event.stopImmediatePropagation();
     if (type === 'click') returnToGuest();
   } else if ((type === 'click' || type === 'auxclick') && detail > 0) {
-    last = pressed && { pressed, event };
+    last = pressed && { pressed, event, at: pressedAt };
   }
 }
 
@@ -43,7 +50,7 @@ function isSecond({ type, detail, button, screenX, screenY }: MouseEvent): boole
 /** A web page has lost the keyboard to the mouse all the same, and gets it back only from something else. */
 function returnToGuest() {
   const { activeElement } = document;
-  if (activeElement?.localName !== 'orvanteel-guest') return;
+  if (!isGuest(activeElement)) return;
   (activeElement as HTMLElement).blur();
   (activeElement as HTMLElement).focus();
 }

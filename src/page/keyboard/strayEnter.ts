@@ -7,6 +7,7 @@ const PRESSING_MS = 1000;
 /** So long it takes to write what to look for. */
 const SEARCHING_MS = 5000;
 
+let lastKey = '';
 /** When a text got the keyboard from what was pressed with it, as long as nothing but Enter is pressed. */
 let returnedAt = -Infinity;
 /** Ctrl+F. Whether anything has taken it is known once all have heard of it. */
@@ -15,7 +16,8 @@ let search: KeyboardEvent | null = null;
 addEventListener(
   'keydown',
   event => {
-    if (event.key !== 'Enter') returnedAt = -Infinity;
+    lastKey = event.key;
+    if (lastKey !== 'Enter') returnedAt = -Infinity;
     const isPrimaryHeld = isMacPlatform ? event.metaKey : event.ctrlKey;
     if (event.code === 'KeyF' && isPrimaryHeld && !event.altKey) search = event;
   },
@@ -23,9 +25,10 @@ addEventListener(
 );
 addEventListener('pointerdown', () => (returnedAt = -Infinity), true);
 
-/** A text has just got the keyboard from what was pressed with it, and may be pressed again. */
+/** A text has just got the keyboard from what was pressed with it, and may be pressed again. Whoever has left that with Escape
+ *  means the text by Enter. */
 export function expectStrayEnter() {
-  returnedAt = performance.now();
+  if (lastKey !== 'Escape') returnedAt = performance.now();
 }
 
 /** To be called before a key sends anything. True when it was an Enter for a button that has just gone, or for a search that

@@ -1,12 +1,13 @@
 import { appendFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { expect, test } from 'vitest';
+import { expect, onTestFinished, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { repositoryWith } from '../gitRepository.ts';
-import { openFolder, openProject, sendMessage } from '../openProject.ts';
+import { openFolder, openProject, projectFolder, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
+import { startSite } from '../site.ts';
 
 const twice = { count: 2 };
 
@@ -112,4 +113,63 @@ test('a second press counts where it is meant: later, in steps, and on what the 
   await app.waitFor('dialog', 'Settings');
   await pressTwice(app, '.sidebar-action:nth-of-type(2)');
   await app.waitFor('textbox', 'Search conversations');
+});
+
+test('so it is in the application menu and the folder picker, but for what leads through folders', async () => {
+  const app = await sharedApp();
+  await app.click('menuitem', 'File', twice);
+  await app.waitFor('menu', 'File');
+  await sleep(500);
+  // The one that is open closes.
+  await app.click('menuitem', 'File', twice);
+  await sleep(500);
+  expect(await app.findAll('menu')).toEqual([]);
+
+  await app.click('menuitem', 'File');
+  await app.click('menuitem', 'Open Folder…', twice);
+  expect(await app.waitFor('combobox', 'Filter folders')).toMatchObject({ focused: true });
+  const picker = app.within('dialog', 'Open repository');
+  const create = async (name: string) => {
+    await picker.click('button', 'New folder');
+    await picker.type('textbox', 'Name of the new folder', name);
+    await picker.click('button', 'Create', twice);
+    expect(await picker.waitFor('option', name)).toMatchObject({ selected: true });
+    await picker.click('option', name, twice);
+    await picker.waitForGone('option');
+  };
+  const folder = await projectFolder(app, 'harbour');
+  await picker.fill('textbox', 'Path', folder);
+  await app.press('Enter');
+  await picker.waitForGone('option');
+  for (const name of ['pier', 'quay']) await create(name);
+  await picker.click('button', 'Parent folder', twice);
+  await expect.poll(async () => (await picker.waitFor('textbox', 'Path')).value).toBe(folder);
+  await picker.click('button', 'Cancel', twice);
+});
+
+test('a web page below a menu hears nothing of a double click in there, but of the next press', async () => {
+  const site = await startSite((_, response) =>
+    response
+      .writeHead(200, { 'content-type': 'text/html' })
+      .end('<title>Quay</title><button style="position: fixed; inset: 0" onclick="this.textContent += 1">'),
+  );
+  onTestFinished(() => site.stop());
+  const app = await sharedApp();
+  await openProject(app, 'harbour');
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Browser');
+  await app.fill('textbox', 'Address', site.address);
+  await app.press('Enter');
+  await app.waitFor('tab', 'Quay');
+  const page = await app.guest();
+  await app.click('textbox', /^Message/);
+  await app.click('button', 'More browser actions');
+  await app.click('menuitem', 'Copy URL', { count: 3 });
+  await app.press('a');
+  await expect.poll(() => app.text('textbox', /^Message/)).toBe('a');
+  expect(await page.text('button')).toBe('');
+  await sleep(500);
+  await page.click('button');
+  await expect.poll(() => page.text('button')).toBe('1');
 });

@@ -1,3 +1,4 @@
+import './pressOnce.css';
 import { isGuest } from './textFields.ts';
 
 // Whoever presses the mouse twice out of habit means one press: the second would meet what the first has brought there, or
@@ -21,6 +22,7 @@ let last: { pressed: Element; event: MouseEvent; at: number } | null = null;
 let pressedAt = 0;
 /** Whether the mouse was pressed anew before anybody can have seen what that one has changed. */
 let isSoon = false;
+let covering: ReturnType<typeof setTimeout>;
 
 function onPress(event: MouseEvent) {
   const { type, target, detail, timeStamp } = event;
@@ -36,15 +38,31 @@ function onPress(event: MouseEvent) {
     if (type === 'click') returnToGuest();
   } else if ((type === 'click' || type === 'auxclick') && detail > 0) {
     last = pressed && { pressed, event, at: pressedAt };
+    coverGuests();
   }
 }
 
-function isSecond({ type, detail, button, screenX, screenY }: MouseEvent): boolean {
+function isSecond(event: MouseEvent): boolean {
+  const { type, detail, button } = event;
   if (type !== 'pointerdown') return detail > 1;
   // The browser counts from the next event on, and what closes by a press beside it hears of this one.
+  return button === last!.event.button && isSamePlace(event);
+}
+
+function isSamePlace({ screenX, screenY }: MouseEvent): boolean {
   const { event } = last!;
-  const distance = Math.max(Math.abs(screenX - event.screenX), Math.abs(screenY - event.screenY));
-  return button === event.button && distance <= SAME_PLACE_PX;
+  return Math.max(Math.abs(screenX - event.screenX), Math.abs(screenY - event.screenY)) <= SAME_PLACE_PX;
+}
+
+/** A web page that was below what is pressed would get the second press, and this page never hear of it. */
+function coverGuests() {
+  clearTimeout(covering);
+  document.documentElement.toggleAttribute('data-just-pressed', last !== null);
+  covering = setTimeout(uncoverGuests, NOTICING_MS);
+}
+
+function uncoverGuests() {
+  document.documentElement.removeAttribute('data-just-pressed');
 }
 
 /** A web page has lost the keyboard to the mouse all the same, and gets it back only from something else. */
@@ -57,3 +75,4 @@ function returnToGuest() {
 
 for (const type of ['pointerdown', 'mousedown', 'click', 'auxclick', 'dblclick'] as const)
   addEventListener(type, onPress, true);
+addEventListener('pointermove', event => last && !isSamePlace(event) && uncoverGuests(), true);

@@ -119,6 +119,8 @@ class FolderPicker {
       ),
     );
     this.dialog.setAttribute('aria-labelledby', 'title');
+    // One goes up several folders, and into one by a double click.
+    for (const steps of [this.#up, this.#list]) steps.dataset.steps = '';
     this.#filter.autofocus = true;
     onUser(this.#filter, 'input', () => this.#refresh());
     onUser(this.#path, 'input', () => (this.#choose.disabled = false));

@@ -92,8 +92,8 @@ export class OpenMenu {
           },
           top.label,
         );
-        onUser(title, 'mousedown', event => {
-          event.preventDefault();
+        onUser(title, 'mousedown', event => event.preventDefault());
+        onUser(title, 'click', () => {
           if (this.#list && this.#top === index) this.close();
           else this.#unfold(index, 'none');
         });

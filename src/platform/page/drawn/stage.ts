@@ -14,13 +14,13 @@ export class Stage {
   /** Had the focus when a title of the menu bar was pressed, or when the window last lost it; null once something else
    *  was pressed. */
   #left: Element | null = null;
+  /** The button, or the like, on which the mouse was pressed last. */
+  #pressed: Element | null = null;
 
   constructor() {
     const sheet = new CSSStyleSheet();
     sheet.replaceSync(styles);
     this.#root.adoptedStyleSheets = [sheet];
-    // The page sees only this element of what is pressed in here, and two presses may be meant for two things.
-    this.#host.dataset.steps = '';
     pasteWherePressed(this.#root);
     // The titles take no focus, but a web page loses it to the mouse all the same, at times before the press is told.
     const noteFocused = () => {
@@ -33,6 +33,7 @@ export class Stage {
       else this.#left = null;
     };
     for (const type of ['pointerdown', 'keydown']) addEventListener(type, notePress, true);
+    addEventListener('pointerdown', event => this.#tellPressed(event), true);
     // What happens in here is not the page's business: it would close its own menus, or take the focus back.
     for (const type of [
       'click',
@@ -80,6 +81,15 @@ export class Stage {
         resolve();
       });
     });
+  }
+
+  /** Of all that is pressed in here the page sees only the host, which bears the same marks as what the page has itself. */
+  #tellPressed({ target, clientX, clientY }: PointerEvent) {
+    if (target !== this.#host) return;
+    const pressed = this.#root.elementFromPoint(clientX, clientY)?.closest('button, [data-steps]') ?? null;
+    this.#host.toggleAttribute('data-clickable', pressed !== null);
+    this.#host.toggleAttribute('data-steps', pressed === this.#pressed && pressed?.matches('[data-steps]'));
+    this.#pressed = pressed;
   }
 
   /** True when the key belongs to something drawn here. */

@@ -129,10 +129,17 @@ test('so it is in the application menu and the folder picker, but for what leads
   await app.click('menuitem', 'Open Folder…', twice);
   expect(await app.waitFor('combobox', 'Filter folders')).toMatchObject({ focused: true });
   const picker = app.within('dialog', 'Open repository');
+  // A word in a field is no button, however often it has been pressed.
+  for (const _ of [1, 2]) {
+    await picker.fill('textbox', 'Path', 'harbour');
+    await picker.click('textbox', 'Path', twice);
+    await app.press('x');
+    expect((await picker.waitFor('textbox', 'Path')).value).toBe('x');
+  }
   const create = async (name: string) => {
     await picker.click('button', 'New folder');
     await picker.type('textbox', 'Name of the new folder', name);
-    await picker.click('button', 'Create', twice);
+    await picker.click('button', 'Create', { count: 3 });
     expect(await picker.waitFor('option', name)).toMatchObject({ selected: true });
     await picker.click('option', name, twice);
     await picker.waitForGone('option');

@@ -38,7 +38,7 @@ function onPress(event: MouseEvent) {
     if (type === 'click') returnToGuest();
   } else if ((type === 'click' || type === 'auxclick') && detail > 0) {
     last = pressed && { pressed, event, at: pressedAt };
-    coverGuests();
+    coverGuests(pressedAt + NOTICING_MS - timeStamp);
   }
 }
 
@@ -55,10 +55,10 @@ function isSamePlace({ screenX, screenY }: MouseEvent): boolean {
 }
 
 /** A web page that was below what is pressed would get the second press, and this page never hear of it. */
-function coverGuests() {
+function coverGuests(forMs: number) {
   clearTimeout(covering);
   document.documentElement.toggleAttribute('data-just-pressed', last !== null);
-  covering = setTimeout(uncoverGuests, NOTICING_MS);
+  covering = setTimeout(uncoverGuests, forMs);
 }
 
 function uncoverGuests() {

@@ -14,7 +14,7 @@ export class Stage {
   /** Had the focus when a title of the menu bar was pressed, or when the window last lost it; null once something else
    *  was pressed. */
   #left: Element | null = null;
-  /** The button, or the like, on which the mouse was pressed last. */
+  /** The button, or the like, on which the mouse was pressed last, and not in vain. */
   #pressed: Element | null = null;
 
   constructor() {
@@ -34,6 +34,8 @@ export class Stage {
     };
     for (const type of ['pointerdown', 'keydown']) addEventListener(type, notePress, true);
     addEventListener('pointerdown', event => this.#tellPressed(event), true);
+    // The second press of a double click doesn't come this far.
+    this.#host.addEventListener('mousedown', event => (this.#pressed = this.#buttonAt(event)));
     // What happens in here is not the page's business: it would close its own menus, or take the focus back.
     for (const type of [
       'click',
@@ -84,12 +86,16 @@ export class Stage {
   }
 
   /** Of all that is pressed in here the page sees only the host, which bears the same marks as what the page has itself. */
-  #tellPressed({ target, clientX, clientY }: PointerEvent) {
-    if (target !== this.#host) return;
-    const pressed = this.#root.elementFromPoint(clientX, clientY)?.closest('button, [data-steps]') ?? null;
+  #tellPressed(event: PointerEvent) {
+    if (event.target !== this.#host) return;
+    const pressed = this.#buttonAt(event);
     this.#host.toggleAttribute('data-clickable', pressed !== null);
-    this.#host.toggleAttribute('data-steps', pressed === this.#pressed && pressed?.matches('[data-steps]'));
-    this.#pressed = pressed;
+    const isNextStep = pressed !== null && pressed === this.#pressed && pressed.matches('[data-steps]');
+    this.#host.toggleAttribute('data-steps', isNextStep);
+  }
+
+  #buttonAt({ clientX, clientY }: MouseEvent): Element | null {
+    return this.#root.elementFromPoint(clientX, clientY)?.closest('button, [data-steps]') ?? null;
   }
 
   /** True when the key belongs to something drawn here. */

@@ -1,5 +1,6 @@
 import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { findChromium } from '../../src/platform/findChromium.ts';
 import { appForTest, sharedApp } from '../appForTest.ts';
@@ -216,30 +217,33 @@ test.runIf(process.platform === 'linux')(
   'an address that is printed under the resting mouse opens',
   async () => {
     const folder = await folderForTest();
-    const script = `#!/bin/sh\necho "$1" > "${folder}/opened"\n`;
+    const script = `#!/bin/sh\necho "$1" >> "${folder}/opened"\n`;
     await writeFile(join(folder, 'xdg-open'), script, { mode: 0o755 });
     const app = await openTerminal({ PATH: `${folder}:${process.env.PATH}` });
     const place = await app.evaluate(() => {
       const { left, top } = document.querySelector('.xterm-screen')!.getBoundingClientRect();
       return { x: left + 60, y: top + 80 };
     });
-    const mouse = (type: string) =>
+    const mouse = (type: string, clickCount = 1) =>
       app.session.send('Input.dispatchMouseEvent', {
         type,
         ...place,
         button: 'left',
-        clickCount: 1,
+        clickCount,
         modifiers: 2,
       });
     await mouse('mouseMoved');
     await write(app, 'for each in 1 2 3 4 5 6 7 8; do echo https://quay.test/lamps; done');
     await app.press('Enter');
     await expect.poll(() => shown(app)).toMatch(/(\S+lamps\s+){8}/);
-    await mouse('mousePressed');
-    await mouse('mouseReleased');
-    await expect
-      .poll(() => readFile(join(folder, 'opened'), 'utf8').catch(() => ''))
-      .toBe('https://quay.test/lamps\n');
+    const opened = () => readFile(join(folder, 'opened'), 'utf8').catch(() => '');
+    for (const clickCount of [1, 2]) {
+      await mouse('mousePressed', clickCount);
+      await mouse('mouseReleased', clickCount);
+      await expect.poll(opened).not.toBe('');
+    }
+    await sleep(500);
+    expect(await opened()).toBe('https://quay.test/lamps\n');
   },
 );
 

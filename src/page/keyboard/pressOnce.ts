@@ -10,7 +10,7 @@ export const NOTICING_MS = 500;
 const SAME_PLACE_PX = 2;
 
 const PRESSED =
-  'button, a, summary, [role="button"], [role="tab"], [role="treeitem"], [role="option"], label:has([type="radio"]), [data-clickable], [data-steps]';
+  'button, a, summary, [role="button"], [role="tab"], [role="treeitem"], [role="option"], label:has([type="radio"]), .cm-foldGutter, .cm-foldPlaceholder, [data-clickable], [data-steps]';
 /** Leads through steps, and is pressed again and again on purpose. */
 const STEPS = '[data-steps], .cm-search button';
 /** Its double click does something else than its click. */

@@ -338,7 +338,8 @@ function withoutControls(text: string) {
 
 function openLink(event: MouseEvent, text: string) {
   const isMeant = event.button === 0 && (isMacPlatform ? event.metaKey : event.ctrlKey);
-  if (!isMeant || !isWebAddress(text)) return;
+  const isAgain = event.detail > 1;
+  if (!isMeant || isAgain || !isWebAddress(text)) return;
   event.preventDefault();
   const failure = 'Could not open the link.';
   orvanteelDesktop.openExternal(text).then(

@@ -95,7 +95,8 @@ export class Stage {
   }
 
   #buttonAt({ clientX, clientY }: MouseEvent): Element | null {
-    return this.#root.elementFromPoint(clientX, clientY)?.closest('button, [data-steps]') ?? null;
+    const buttons = 'button, label:has([type="checkbox"]), [data-steps]';
+    return this.#root.elementFromPoint(clientX, clientY)?.closest(buttons) ?? null;
   }
 
   /** True when the key belongs to something drawn here. */

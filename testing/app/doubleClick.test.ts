@@ -20,12 +20,12 @@ const conversations = (app: RunningApp) =>
   );
 
 /** Where the first of these lies, whatever is over it. */
-async function pressTwice(app: RunningApp, selector: string) {
+async function pressTwice(app: RunningApp, selector: string, counts = [1, 2]) {
   const place = await app.evaluate(selector => {
     const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect();
     return { x: x + width / 2, y: y + height / 2, button: 'left' };
   }, selector);
-  for (const clickCount of [1, 2]) {
+  for (const clickCount of counts) {
     for (const type of ['mousePressed', 'mouseReleased'])
       await app.session.send('Input.dispatchMouseEvent', { type, ...place, clickCount });
     await sleep(150);
@@ -108,6 +108,11 @@ test('a second press counts where it is meant: later, in steps, and on what the 
       ),
     );
   expect(await foundIn()).toBe(1);
+
+  // The browser counts anew when the window has moved below the mouse.
+  await pressTwice(app, '.sidebar [aria-label^="Collapse "]', [1, 1]);
+  await sleep(500);
+  await app.within('navigation').click('button', /^Expand /);
 
   await app.click('button', 'Settings');
   await app.waitFor('dialog', 'Settings');

@@ -22,13 +22,16 @@ let last: { pressed: Element; event: MouseEvent; at: number } | null = null;
 let pressedAt = 0;
 /** Whether the mouse was pressed anew before anybody can have seen what that one has changed. */
 let isSoon = false;
+/** Whether that was in the same place of the screen. */
+let isAgain = false;
 let covering: ReturnType<typeof setTimeout>;
 
 function onPress(event: MouseEvent) {
-  const { type, target, detail, timeStamp } = event;
+  const { type, target, detail, button, timeStamp } = event;
   const pressed = target instanceof Element ? target.closest(PRESSED) : null;
   if (type === 'pointerdown') {
     isSoon = last !== null && timeStamp - last.at < NOTICING_MS;
+    isAgain = isSoon && button === last!.event.button && isSamePlace(event);
     pressedAt = timeStamp;
   }
   const meantTwice = type === 'dblclick' ? TAKES_DOUBLE_CLICK : STEPS;
@@ -42,11 +45,10 @@ function onPress(event: MouseEvent) {
   }
 }
 
-function isSecond(event: MouseEvent): boolean {
-  const { type, detail, button } = event;
-  if (type !== 'pointerdown') return detail > 1;
-  // The browser counts from the next event on, and what closes by a press beside it hears of this one.
-  return button === last!.event.button && isSamePlace(event);
+/** The browser counts from the event after the first on, and anew when the window has moved below the mouse. Keys press without
+ *  a number. */
+function isSecond({ type, detail }: MouseEvent): boolean {
+  return detail > 1 || (isAgain && (type === 'pointerdown' || detail === 1));
 }
 
 function isSamePlace({ screenX, screenY }: MouseEvent): boolean {

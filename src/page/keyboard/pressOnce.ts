@@ -56,10 +56,12 @@ function isSamePlace({ screenX, screenY }: MouseEvent): boolean {
   return Math.max(Math.abs(screenX - event.screenX), Math.abs(screenY - event.screenY)) <= SAME_PLACE_PX;
 }
 
-/** A web page that was below what is pressed would get the second press, and this page never hear of it. */
+/** A web page that was below what is pressed would get the second press, and this page never hear of it. A finger doesn't
+ *  move before it presses elsewhere, and would find all of the page covered. */
 function coverGuests(forMs: number) {
   clearTimeout(covering);
-  document.documentElement.toggleAttribute('data-just-pressed', last !== null);
+  const hasFinger = (last?.event as PointerEvent | undefined)?.pointerType === 'touch';
+  document.documentElement.toggleAttribute('data-just-pressed', last !== null && !hasFinger);
   covering = setTimeout(uncoverGuests, forMs);
 }
 

@@ -19,16 +19,18 @@ const conversations = (app: RunningApp) =>
     ),
   );
 
-/** Where the first of these lies, whatever is over it. */
-async function pressTwice(app: RunningApp, selector: string, counts = [1, 2]) {
+/** Where the first of these lies, whatever is over it. The browser counts anew when the window moves below the mouse. */
+async function pressTwice(app: RunningApp, selector: string, moveWindow?: () => Promise<unknown>) {
   const place = await app.evaluate(selector => {
     const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect();
     return { x: x + width / 2, y: y + height / 2, button: 'left' };
   }, selector);
-  for (const clickCount of counts) {
+  for (const count of [1, 2]) {
+    const press = { ...place, clickCount: moveWindow ? 1 : count };
     for (const type of ['mousePressed', 'mouseReleased'])
-      await app.session.send('Input.dispatchMouseEvent', { type, ...place, clickCount });
+      await app.session.send('Input.dispatchMouseEvent', { type, ...press });
     await sleep(150);
+    await moveWindow?.();
   }
 }
 
@@ -109,8 +111,10 @@ test('a second press counts where it is meant: later, in steps, and on what the 
     );
   expect(await foundIn()).toBe(1);
 
-  // The browser counts anew when the window has moved below the mouse.
-  await pressTwice(app, '.sidebar [aria-label^="Collapse "]', [1, 1]);
+  const { windowId, bounds } = await app.session.send('Browser.getWindowForTarget');
+  await pressTwice(app, '.sidebar [aria-label^="Collapse "]', () =>
+    app.session.send('Browser.setWindowBounds', { windowId, bounds: { left: bounds.left + 1 } }),
+  );
   await sleep(500);
   await app.within('navigation').click('button', /^Expand /);
 

@@ -22,16 +22,13 @@ let last: { pressed: Element; event: MouseEvent; at: number } | null = null;
 let pressedAt = 0;
 /** Whether the mouse was pressed anew before anybody can have seen what that one has changed. */
 let isSoon = false;
-/** Whether that was in the same place of the screen. */
-let isAgain = false;
 let covering: ReturnType<typeof setTimeout>;
 
 function onPress(event: MouseEvent) {
-  const { type, target, detail, button, timeStamp } = event;
+  const { type, target, detail, timeStamp } = event;
   const pressed = target instanceof Element ? target.closest(PRESSED) : null;
   if (type === 'pointerdown') {
     isSoon = last !== null && timeStamp - last.at < NOTICING_MS;
-    isAgain = isSoon && button === last!.event.button && isSamePlace(event);
     pressedAt = timeStamp;
   }
   const meantTwice = type === 'dblclick' ? TAKES_DOUBLE_CLICK : STEPS;
@@ -45,10 +42,19 @@ function onPress(event: MouseEvent) {
   }
 }
 
-/** The browser counts from the event after the first on, and anew when the window has moved below the mouse. Keys press without
- *  a number. */
-function isSecond({ type, detail }: MouseEvent): boolean {
-  return detail > 1 || (isAgain && (type === 'pointerdown' || detail === 1));
+function isSecond(event: MouseEvent): boolean {
+  const { type, detail, button } = event;
+  // The browser counts from the next event on, and what closes by a press beside it hears of this one.
+  const isCounted = type !== 'pointerdown' && !(detail === 1 && hasWindowMoved(event));
+  return isCounted ? detail > 1 : button === last!.event.button && isSamePlace(event);
+}
+
+/** Below the mouse, as "Maximize" does: the browser counts anew then. */
+function hasWindowMoved({ screenX, screenY, clientX, clientY }: MouseEvent): boolean {
+  const { event } = last!;
+  return (
+    screenX - clientX !== event.screenX - event.clientX || screenY - clientY !== event.screenY - event.clientY
+  );
 }
 
 function isSamePlace({ screenX, screenY }: MouseEvent): boolean {

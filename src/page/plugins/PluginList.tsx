@@ -84,6 +84,7 @@ export function PluginList({ store, state, startsInSearch }: PluginListProps) {
         store={store}
         listing={listing}
         latestMarketplace={state.latestMarketplace}
+        installedInPlace={state.installedInPlace}
         shownCounts={state.shownCounts}
         busy={busy}
         tellsWhenEmpty={status === 'ready' && !error}

@@ -22,6 +22,7 @@ interface PluginSectionsProps {
   store: PluginsPageStore;
   listing: PluginListing;
   latestMarketplace: string;
+  installedInPlace: ReadonlySet<string>;
   query: string;
   filter: PluginFilter;
   shownCounts: Readonly<Record<string, number>>;
@@ -31,13 +32,13 @@ interface PluginSectionsProps {
 }
 
 export const PluginSections = memo(function PluginSections(props: PluginSectionsProps) {
-  const { store, listing, latestMarketplace, query, filter, shownCounts, busy, tellsWhenEmpty } = props;
+  const { store, listing, latestMarketplace, installedInPlace, query, filter, shownCounts, busy } = props;
   const sections = useMemo(
-    () => pluginSections(listing, { query, filter, latestMarketplace }),
-    [listing, query, filter, latestMarketplace],
+    () => pluginSections(listing, { query, filter, latestMarketplace, installedInPlace }),
+    [listing, query, filter, latestMarketplace, installedInPlace],
   );
   if (sections.length === 0)
-    return tellsWhenEmpty && <Nothing store={store} query={query.trim()} filter={filter} />;
+    return props.tellsWhenEmpty && <Nothing store={store} query={query.trim()} filter={filter} />;
   return sections.map(section => (
     <Section
       key={section.key}

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import type { PluginListingRow, PluginListSnapshot } from '../../protocol/plugins.ts';
 import { parsePluginCommand } from '../state/pluginCommands.ts';
+import { pluginSections } from './pluginSections.ts';
 import { openPlugin, PluginsPageStore } from './PluginsPageStore.ts';
 
 const plugin = (id: string, fields: Partial<PluginListingRow> = {}) =>
@@ -119,6 +120,38 @@ test('screen readers hear of a plugin once it is installed, and not when that ha
   desktop.listPlugins.mockResolvedValue(list([plugin('ship', { installed: true })]));
   await page.install(ship);
   expect(said).toEqual(['ship is installed.']);
+});
+
+test('what is installed from the list stays in its place until something else is looked at', async () => {
+  const rows = (...installed: string[]) =>
+    list(['mail', 'notes', 'maps'].map(id => plugin(id, { installed: installed.includes(id) })));
+  const { page, desktop } = await openPage(rows('maps'));
+  const shown = (state = page.get()) =>
+    pluginSections({ ...state, plugins: state.plugins! }, state).map(({ plugins }) =>
+      plugins.map(({ id }) => id).join(),
+    );
+  const install = async (id: string, ...installed: string[]) => {
+    desktop.listPlugins.mockResolvedValue(rows(...installed));
+    await page.install(plugin(id));
+  };
+  await install('mail', 'maps', 'mail');
+  // The list after it is read anew for other reasons, too, or can't be read.
+  desktop.onPluginCatalogChanged.mock.calls[0]![0]();
+  await settle();
+  desktop.listPlugins.mockRejectedValueOnce(new Error('gone'));
+  await install('notes', 'maps', 'mail', 'notes');
+  expect(shown()).toEqual(['maps', 'mail,notes']);
+  page.choose('installed');
+  expect(shown()).toEqual(['mail,notes,maps']);
+  page.choose('all');
+  expect(shown()).toEqual(['mail,notes,maps']);
+
+  const other = await openPage(rows());
+  other.page.open('notes');
+  other.desktop.listPlugins.mockResolvedValue(rows('notes'));
+  await other.page.install(plugin('notes'));
+  other.page.close();
+  expect(shown(other.page.get())).toEqual(['notes', 'mail,maps']);
 });
 
 test('a plugin counts as installed when only the list after it fails', async () => {

@@ -26,6 +26,8 @@ export interface PluginsPageState {
   filter: PluginFilter;
   /** The repository of the marketplace that stands first. */
   latestMarketplace: string;
+  /** What was installed while the list was in view stays where it is, or the next press would meet another plugin. */
+  installedInPlace: ReadonlySet<string>;
   /** How many plugins a section shows after somebody asked for more, by its key. */
   shownCounts: Readonly<Record<string, number>>;
   /** "refresh", or the id of the plugin that is being changed. One at a time. */
@@ -86,6 +88,8 @@ interface RunningChange {
 /** It goes on when its page is left. The next page shows it, or the plugin would be offered as if nothing had happened. */
 let runningChange: RunningChange | undefined;
 
+const NONE: ReadonlySet<string> = new Set();
+
 /** What the plugins page shows and does, from one opening to its end. */
 export class PluginsPageStore extends Store<PluginsPageState> {
   readonly #desktop: Desktop;
@@ -107,6 +111,7 @@ export class PluginsPageStore extends Store<PluginsPageState> {
       query,
       filter: 'all',
       latestMarketplace: '',
+      installedInPlace: NONE,
       shownCounts: {},
       busy: '',
       error: '',
@@ -150,15 +155,15 @@ export class PluginsPageStore extends Store<PluginsPageState> {
     this.set({ busy: '' });
   };
 
-  readonly search = (query: string) => this.set({ query });
+  readonly search = (query: string) => this.#show({ query });
 
-  readonly choose = (filter: PluginFilter) => this.set({ filter });
+  readonly choose = (filter: PluginFilter) => this.#show({ filter });
 
   readonly showMore = (sectionKey: string, count: number) =>
     this.set({ shownCounts: { ...this.get().shownCounts, [sectionKey]: count } });
 
   readonly open = (id: string) => {
-    this.set({ openId: id, error: '' });
+    this.#show({ openId: id, error: '' });
     this.#reviewOpenPlugin();
   };
 
@@ -195,7 +200,7 @@ export class PluginsPageStore extends Store<PluginsPageState> {
       added,
       show: async () => {
         const snapshot = await this.#list();
-        this.set({ adding: null, error: '', query: '' });
+        this.#show({ adding: null, error: '', query: '' });
         if (install) this.#showInstallTarget(install, snapshot);
         else this.#showMarketplace(repo);
       },
@@ -212,6 +217,11 @@ export class PluginsPageStore extends Store<PluginsPageState> {
     }
     await this.#listAtLast();
   };
+
+  /** Something else than until now, so that every plugin may take its place. */
+  #show(view: Partial<PluginsPageState>) {
+    this.set({ ...view, installedInPlace: NONE });
+  }
 
   async #showUntilEnd({ plugin: { id, community }, action, reviewed, end }: RunningChange) {
     this.set({ busy: id, error: '' });
@@ -249,7 +259,7 @@ export class PluginsPageStore extends Store<PluginsPageState> {
     const { filter, openId } = this.get();
     const isOffered = shownFilters({ plugins, marketplaces }).some(each => each.filter === filter);
     this.set({
-      plugins,
+      ...this.#withPlugins(plugins),
       marketplaces,
       status: loading && snapshot.status !== 'ready' ? 'loading' : snapshot.status,
       filter: isOffered ? filter : 'all',
@@ -284,7 +294,7 @@ export class PluginsPageStore extends Store<PluginsPageState> {
     const target = findInstallTarget(install, snapshot);
     if (target.kind === 'plugin') this.open(target.id);
     else if (target.kind === 'search')
-      this.set({ openId: '', filter: 'all', query: target.query, error: target.error });
+      this.#show({ openId: '', filter: 'all', query: target.query, error: target.error });
     else this.#askForMarketplace({ repo: target.repo, note: target.note, install });
   }
 
@@ -293,7 +303,7 @@ export class PluginsPageStore extends Store<PluginsPageState> {
   }
 
   #showMarketplace(repo: string) {
-    this.set({ openId: '', filter: 'community', latestMarketplace: repo });
+    this.#show({ openId: '', filter: 'community', latestMarketplace: repo });
   }
 
   /** For when no list tells of it. */
@@ -307,7 +317,15 @@ export class PluginsPageStore extends Store<PluginsPageState> {
           }
         : plugin,
     );
-    this.set({ plugins });
+    if (plugins) this.set(this.#withPlugins(plugins));
+  }
+
+  #withPlugins(plugins: PluginListingRow[]) {
+    const { plugins: before, openId, installedInPlace } = this.get();
+    const wasOffered = (id: string) => before?.some(each => each.id === id && !each.installed);
+    const installed = plugins.filter(each => each.installed && wasOffered(each.id)).map(({ id }) => id);
+    if (openId || installed.length === 0) return { plugins };
+    return { plugins, installedInPlace: new Set([...installedInPlace, ...installed]) };
   }
 
   /** Of one plugin, or of all. What is open is reviewed anew. */

@@ -43,7 +43,9 @@ test.each<[PluginFilter, string, Record<string, string[]>]>([
   ['all', ' ACME T ', { Installed: ['ship'], Community: ['deploy'] }],
   ['all', 'gone', {}],
 ])('filter %j with the search %j shows %j', (filter, query, expected) => {
-  const sections = pluginSections(listing, { filter, query, latestMarketplace: 'acme/tools' });
+  const installedInPlace = new Set<string>();
+  const wanted = { filter, query, latestMarketplace: 'acme/tools', installedInPlace };
+  const sections = pluginSections(listing, wanted);
   expect(
     Object.fromEntries(sections.map(({ title, plugins }) => [title, plugins.map(({ id }) => id)])),
   ).toEqual(expected);

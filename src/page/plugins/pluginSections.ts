@@ -24,6 +24,8 @@ interface Wanted {
   filter: PluginFilter;
   /** The repository of the marketplace that stands first. */
   latestMarketplace: string;
+  /** The ids of installed plugins that haven't moved to the others yet. */
+  installedInPlace: ReadonlySet<string>;
 }
 
 const PREVIEW_COUNT = 6;
@@ -52,7 +54,7 @@ export function shownFilters({
 
 export function pluginSections(
   listing: PluginListing,
-  { query, filter, latestMarketplace }: Wanted,
+  { query, filter, latestMarketplace, installedInPlace }: Wanted,
 ): PluginSection[] {
   const { marketplaces } = listing;
   const wanted = query.trim().toLowerCase();
@@ -66,12 +68,10 @@ export function pluginSections(
     firstCount: isPreview && key !== 'installed' ? PREVIEW_COUNT : PAGE_SIZE,
   });
   const inCategory = (category: string) => found.filter(plugin => pluginCategory(plugin) === category);
-  const installed = section(
-    'installed',
-    'Installed',
-    found.filter(plugin => plugin.installed),
-  );
-  const notInstalled = (plugins: PluginListingRow[]) => plugins.filter(plugin => !plugin.installed);
+  const isAmongInstalled = ({ id, installed }: PluginListingRow) =>
+    installed && (filter === 'installed' || !installedInPlace.has(id));
+  const installed = section('installed', 'Installed', found.filter(isAmongInstalled));
+  const others = (plugins: PluginListingRow[]) => plugins.filter(plugin => !isAmongInstalled(plugin));
 
   if (filter === 'community') {
     return (
@@ -94,9 +94,9 @@ export function pluginSections(
       ? [
           installed,
           ...pluginCategories(listed).map(category =>
-            section(`category:${category}`, category, notInstalled(inCategory(category))),
+            section(`category:${category}`, category, others(inCategory(category))),
           ),
-          section('community', 'Community', notInstalled(found.filter(({ community }) => community))),
+          section('community', 'Community', others(found.filter(({ community }) => community))),
         ]
       : filter === 'installed'
         ? [installed]

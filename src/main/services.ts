@@ -12,7 +12,6 @@ import { ChatEngine } from '../core/chat/runs/chatEngine.ts';
 import { ChatRunState, type ChatHost } from '../core/chat/chatHost.ts';
 import { createRemoteHost } from '../core/chat/runs/remoteHost.ts';
 import { SideChats } from '../core/chat/sideChats/sideChats.ts';
-import { grantWhatIsAllowed } from '../core/chat/runs/standingConsent.ts';
 import { BootstrapBuilder } from '../core/service/bootstrapBuilder.ts';
 import { DesktopRemote } from '../core/service/remote/desktopRemote.ts';
 import { DesktopSettingsHost } from '../core/settings/settingsHost.ts';
@@ -112,7 +111,6 @@ export async function createServices(
       return withTimeout<unknown>(ended, STOP_PATIENCE_MS, () => {});
     },
     beforeAccountChange: () => withTimeout(remote.closeAll(), DASHBOARD_PATIENCE_MS, () => {}),
-    onSettingsChosen: chosen => grantWhatIsAllowed(chat, approvals, chosen),
     afterAccountChange: () =>
       void engine
         .continueAfterSignIn()

@@ -58,7 +58,7 @@ test('a permission holds from the moment it is given, and one that is taken back
   expect(await app.findAll('button', /^Allow/)).toEqual([]);
 });
 
-test('a permission that is taken back or given during a reply holds for its next command, and what waits is asked anew', async () => {
+test('a permission that is taken back or given during a reply holds for its next command, and answers no open question', async () => {
   const { app, service, home, stored } = await launch();
   const project = await openProject(app, 'harbour');
   const choose = async (name: string) => {
@@ -76,6 +76,7 @@ test('a permission that is taken back or given during a reply holds for its next
     await turn.tool('run_terminal_cmd', { command: 'touch first' });
     await new Promise<void>(resolve => (goOn = resolve));
     await turn.tool('run_terminal_cmd', { command: 'touch second' });
+    await turn.tool('run_terminal_cmd', { command: 'touch third' });
     turn.reply('Done');
   });
   await sendMessage(app, 'Make two files');
@@ -83,9 +84,16 @@ test('a permission that is taken back or given during a reply holds for its next
   await choose('Ask Every Time');
   goOn();
   await app.waitFor('button', /^Allow/);
-  expect(await readdir(project)).not.toContain('second');
+  // Left unanswered, while another conversation gets its permission.
+  await app.click('button', 'New Agent');
   await choose('Allow Always');
-  await expect.poll(() => readdir(project)).toContain('second');
+  await sendMessage(app, 'run `touch other`');
+  await expect.poll(() => readdir(project)).toContain('other');
+  await app.within('navigation').click('button', /^Make two files/);
+  await app.waitFor('button', /^Allow/);
+  expect(await readdir(project)).not.toContain('second');
+  await app.click('button', 'Run');
+  await expect.poll(() => readdir(project)).toContain('third');
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Done');
   expect(await app.findAll('button', /^Allow/)).toEqual([]);
 

@@ -74,7 +74,6 @@ async function openHost(changes: Partial<SettingsHostNeeds> = {}) {
     endRuns: async () => {},
     beforeAccountChange: async () => {},
     afterAccountChange: () => {},
-    onSettingsChosen: () => {},
     openExternal: async () => {},
     openPath: async () => '',
     trash: async () => {},

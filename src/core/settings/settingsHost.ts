@@ -1,6 +1,6 @@
 import { dirname, resolve } from 'node:path';
 import type { ModelDescriptor } from '../../protocol/backend.ts';
-import type { PartialSettings, ThirdPartyDiscovery } from '../../protocol/settings.ts';
+import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
 import type {
   GatewayStatus,
   PluginConnectionState,
@@ -91,8 +91,6 @@ export interface SettingsHostNeeds extends WorkspaceSources {
   endRuns(): Promise<unknown>;
   /** Awaited before the user signs in to the service or out of it. */
   beforeAccountChange(): Promise<unknown>;
-  /** The user has changed these settings in the window, and they are stored. */
-  onSettingsChosen(chosen: PartialSettings): void;
   /** Not awaited: what has waited for somebody goes on. */
   afterAccountChange(): void;
   /** In the user's own browser; fails when none could be opened. */
@@ -440,7 +438,6 @@ export class DesktopSettingsHost {
     const { message } = request;
     const globalSettings = await saveGlobalSettings(message.settings);
     const chosen = normalizePartial(message.settings);
-    this.#needs.onSettingsChosen(chosen);
     const workspaceRoot = await this.#rootOf(message);
     const projectSettings = await readProjectSettings(workspaceRoot);
     const effectiveSettings = await applyProjectSettings(globalSettings, projectSettings, workspaceRoot);

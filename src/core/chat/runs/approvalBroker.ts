@@ -107,10 +107,6 @@ export class ApprovalBroker implements PromptBroker {
     for (const prompt of this.#allOpen()) this.reject(prompt);
   }
 
-  openApprovals(): ApprovalPrompt[] {
-    return [...this.#approvals.values()].map(({ prompt }) => prompt);
-  }
-
   open(sessionId: string): Prompt[] {
     return this.#allOpen().filter(prompt => prompt.sessionId === sessionId);
   }

@@ -1,8 +1,5 @@
-import type { PartialSettings, SharedSettings } from '../../../protocol/settings.ts';
+import type { SharedSettings } from '../../../protocol/settings.ts';
 import type { ApprovalRequest } from '../../../protocol/prompts.ts';
-import type { ApprovalBroker } from './approvalBroker.ts';
-import type { ChatHost } from '../chatHost.ts';
-import { emitChat } from '../sessionWrites.ts';
 
 const PERMISSION_OF = {
   delete_file: 'fileDeletePermissionMode',
@@ -11,20 +8,8 @@ const PERMISSION_OF = {
   mcp_resource: 'mcpPermissionMode',
 } as const satisfies Record<ApprovalRequest['kind'], keyof SharedSettings['general']>;
 
-/** Whether the user has allowed it once and for all. */
-export function isAllowed({ kind }: ApprovalRequest, { general }: SharedSettings | PartialSettings): boolean {
-  return general?.[PERMISSION_OF[kind]] === 'always';
-}
-
-/** Nobody needs to answer any more what the user has just allowed in the window. What becomes of the files of settings
- *  otherwise answers no question that somebody has before them. */
-export function grantWhatIsAllowed(
-  host: Pick<ChatHost, 'state' | 'remote' | 'push'>,
-  approvals: Pick<ApprovalBroker, 'openApprovals' | 'answerApproval'>,
-  chosen: PartialSettings,
-): void {
-  for (const { sessionId, approvalId, request } of approvals.openApprovals()) {
-    if (!isAllowed(request, chosen) || !approvals.answerApproval(approvalId, true)) continue;
-    emitChat(host, { type: 'prompt_answered', sessionId, approvalId, answer: { approved: true } });
-  }
+/** Whether the user has allowed it once and for all. That answers no question which is already open: it may have been
+ *  left unanswered on purpose, in a conversation that nobody has in view. */
+export function isAllowed({ kind }: ApprovalRequest, { general }: SharedSettings): boolean {
+  return general[PERMISSION_OF[kind]] === 'always';
 }

@@ -49,7 +49,7 @@ export interface GitBranchInfo {
 export interface GitChangeEntry {
   /** Ends with "/" for a repository inside this one that git doesn't track. */
   relativePath: string;
-  /** Where a renamed or copied file comes from, if that lies in the workspace. */
+  /** Where a renamed or copied file comes from, if that lies in the workspace; also one that the others have renamed. */
   previousPath?: string;
   /** Untracked because it was only taken out of the index. That it is deleted there is another entry with the same path. */
   isTakenOut?: true;
@@ -118,7 +118,8 @@ export function operationEndedBy(
   const gone = new Set(
     discarded
       .filter(entry => scope !== 'unstaged' || !entry.staged || isConflict(entry))
-      .map(({ relativePath }) => relativePath),
+      // That a conflict's old name is deleted goes with it.
+      .flatMap(entry => [entry.relativePath, ...(isConflict(entry) ? [entry.previousPath] : [])]),
   );
   const left = entries.filter(entry => !isUntracked(entry) && !gone.has(entry.relativePath));
   // Ending these puts all tracked files back.

@@ -315,6 +315,118 @@ test.each([
   }
 });
 
+// Each starts with the committed files old and folder/a. All of them are edited on both sides, where they are there.
+const RENAMED = 'git mv old new; echo theirs >> new';
+const EDITED = 'echo ours >> old';
+test.each<{
+  name: string;
+  theirs?: string;
+  ours?: string;
+  start?: string;
+  discard?: string;
+  status: string;
+  files?: string;
+}>([
+  { name: 'a file that the others have renamed', status: '' },
+  { name: 'the same in a rebase', theirs: EDITED, ours: RENAMED, start: 'git rebase theirs', status: '' },
+  { name: 'the same in a cherry-pick', start: 'git cherry-pick theirs', status: '' },
+  {
+    name: 'the same when changes come back from the stash',
+    theirs: 'echo x > unrelated',
+    start: `${RENAMED}; git stash -q; ${EDITED}; git commit -qam More; git stash pop`,
+    ours: 'true',
+    status: '',
+  },
+  {
+    name: 'a file that both have renamed, as the last commit has it',
+    ours: 'git mv old our; echo ours >> our',
+    discard: 'our',
+    status: 'UA new, DD old',
+    files: 'folder/a new our',
+  },
+  {
+    name: 'a file that was deleted here',
+    ours: 'git rm -q old',
+    status: '',
+    files: 'folder/a',
+  },
+  {
+    name: 'a file that came into a renamed folder',
+    theirs: 'git mv folder renamed',
+    ours: 'echo ours > folder/b',
+    discard: 'renamed/b',
+    status: 'R folder/a -> renamed/a',
+    files: 'folder/b old renamed/a',
+  },
+  {
+    name: 'none of several equal ones',
+    theirs: 'git mv folder renamed',
+    ours: 'echo ours | tee folder/b > folder/c',
+    discard: 'renamed/b',
+    status: 'D folder/b, D folder/c, R folder/a -> renamed/a, AU renamed/c',
+    files: 'old renamed/a renamed/c',
+  },
+  {
+    name: 'a file of which the others have also made another one',
+    theirs: `head -n 15 old > part; ${RENAMED}`,
+    status: 'A part',
+    files: 'folder/a old part',
+  },
+  {
+    name: 'a conflict in its own place, and no equal file that the others have deleted',
+    theirs: 'git rm -q folder/a; echo theirs >> old',
+    ours: 'cp folder/a old',
+    discard: 'old',
+    status: 'D folder/a',
+    files: 'old',
+  },
+  {
+    name: 'a renamed file, but not a new one with its old name',
+    start: 'git merge theirs; echo mine > old',
+    status: 'M old',
+  },
+  {
+    name: 'a renamed file, but not an ignored one with its old name',
+    start: 'git merge theirs; echo mine > old; echo old > .git/info/exclude',
+    status: 'M old',
+  },
+])(
+  'discarding $name',
+  async ({ theirs = RENAMED, ours = EDITED, start = 'git merge theirs', ...expected }) => {
+    const { discard = 'new', status, files = 'folder/a old' } = expected;
+    for (const scope of ['uncommitted', 'unstaged'] as const) {
+      const old = Array.from({ length: 20 }, (_, line) => `${line}\n`).join('');
+      const { root, sh } = await repositoryWith({ old, 'folder/a': 'old\n' });
+      sh(`
+      git switch -qc theirs; ${theirs}; git add .; git commit -qm Theirs
+      git switch -q main; ${ours}; git add .; git commit -qm Ours --allow-empty; (${start}) > /dev/null 2>&1 || true`);
+      await discardGitChanges(root, [discard], { scope });
+      const after = sh('git status --short')
+        .trim()
+        .split('\n')
+        .map(line => line.trim().replace('  ', ' '))
+        .join(', ');
+      expect(after, scope).toBe(status);
+      expect(sh('find * -type f | sort').trim().replaceAll('\n', ' '), scope).toBe(files);
+      if (status === 'M old') expect(sh('cat old')).toBe('mine\n');
+    }
+  },
+);
+
+test('a merge of nothing but a renamed file ends with its conflict', async () => {
+  const { root, sh } = await repositoryWith({ old: 'many\nlines\nin\nit\n' });
+  sh(`
+    git switch -qc theirs; ${RENAMED}; git commit -qam Theirs
+    git switch -q main; ${EDITED}; git commit -qam Ours; git merge theirs > /dev/null || true`);
+  const changes = await getGitChanges(root);
+  const conflict = changes.entries.filter(entry => entry.relativePath === 'new');
+  // Else the next commit would still be the merge, without anything of theirs.
+  expect(operationEndedBy(conflict, changes, 'unstaged')).toBe('merge');
+  const after = await discardGitChanges(root, ['new'], { scope: 'unstaged', ending: 'merge' });
+  expect(after).toEqual(expect.not.objectContaining({ operation: 'merge' }));
+  expect(sh('git status --short; ls')).toBe('old\n');
+});
+
 test('a discarded submodule is back at its commit, and what was edited in it stays', async () => {
   const { home, root, sh } = await repositoryWith({ a: 'old\n' });
   sh(`

@@ -60,19 +60,20 @@ async function discard(
   if (!changes.isRepository) throw new Error(NO_REPOSITORY);
   const [requested, takenOut] = [new Set(relativePaths), new Set(takenOutPaths)];
   const nested = nestedRepositories(changes.entries);
-  const selected = changes.entries.filter(
+  const chosen = changes.entries.filter(
     entry =>
       (entry.isTakenOut ? takenOut : requested).has(entry.relativePath) &&
       !nested.has(entry.relativePath) &&
       (scope !== 'unstaged' || entry.unstaged),
   );
-  if (selected.length === 0) return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
+  if (chosen.length === 0) return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
+  const selected = [...new Set([...chosen, ...findDeletedByMove(chosen, changes.entries)])];
 
   const root = changes.repositoryRoot!;
   const prefix = await findWorkspacePrefix(workspaceRoot);
   const toGitPath = (path: string) => joinGitPath(prefix, path);
   const tracked = selected.filter(entry => !isUntracked(entry));
-  const keepingIndex = new Set(scope === 'unstaged' ? tracked.flatMap(pathsWithStagedVersion) : []);
+  const keepingIndex = new Set(scope === 'unstaged' ? chosen.flatMap(pathsWithStagedVersion) : []);
   const unwatched = await findUnwatched(root);
   const respelled = await findRespelled(workspaceRoot, selected);
   const { restored, onlyInIndex } = await choosePathsToRestore(
@@ -118,6 +119,21 @@ async function discard(
     throwIfFailed(await runGit(root, [ending, end], 'change'), `Failed to end the ${ending}.`);
   }
   return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
+}
+
+/**
+ * The others have renamed a file, and git has moved one's own version to the new name, where the last commit has nothing.
+ * Without the old name, discarding the conflict would leave neither.
+ */
+function findDeletedByMove(selected: GitChangeEntry[], entries: GitChangeEntry[]): GitChangeEntry[] {
+  const deletions = entries.filter(entry => entry.indexStatus === 'D');
+  const deletionByPath = new Map(deletions.map(entry => [entry.relativePath, entry]));
+  return selected.filter(isConflict).flatMap(({ previousPath, ...conflict }) => {
+    if (!previousPath) return [];
+    // Git may list it only as the old name of another new file.
+    const unlisted = { ...conflict, relativePath: previousPath, indexStatus: 'D', workTreeStatus: ' ' };
+    return deletionByPath.get(previousPath) ?? unlisted;
+  });
 }
 
 /** Not for a file of which git only knows that it will be added. */
@@ -188,7 +204,7 @@ async function findRespelled(
   const fold = (path: string) => path.normalize().toLowerCase();
   const presentByFolded = new Map(
     selected
-      .filter(entry => /[AR]/.test(entry.indexStatus))
+      .filter(entry => /[AR]/.test(entry.indexStatus) || (isConflict(entry) && entry.previousPath))
       .map(({ relativePath }) => [fold(relativePath), relativePath]),
   );
   const former = selected.flatMap(

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import {
+  isConflict,
   isUntracked,
   type GitBranchInfo,
   type GitChangeEntry,
@@ -13,10 +14,12 @@ import { withoutLineEnd } from '../../tools/consent/lookingGit.ts';
 import {
   findRepositoryRoot,
   findWorkspacePrefix,
+  joinGitPath,
   NO_GIT,
   NoRepositoryError,
   workspaceRelativeGitPath,
 } from './gitRepository.ts';
+import { findMovedConflicts } from './gitIndex.ts';
 import { runGit, runGitOnManyPaths, runGitOnPaths, throwIfFailed, type GitRunResult } from '../runGit.ts';
 import { countNewLines } from './untrackedLines.ts';
 import { resolveWorkspacePath } from '../files/workspaceFiles.ts';
@@ -84,6 +87,7 @@ export async function getGitChanges(
     parseNumstat(unstagedCounts, prefix),
   );
   if (status.isUnfiltered) entries = await withoutSeemingChanges(folder, entries);
+  await addOldPathsOfConflicts(repositoryRoot, prefix, entries);
   const currentBranch = outputOf(current).trim();
   const upstreamBranch = outputOf(upstream).trim();
   const [distance] = await Promise.all([
@@ -185,6 +189,18 @@ function parseGitStatus(
     entry.stagedStats = { additions: 0, deletions: 0 };
   }
   return entries;
+}
+
+/** Git's status tells them only of renamed files that are in no conflict. */
+async function addOldPathsOfConflicts(root: string, prefix: string, entries: GitChangeEntry[]) {
+  const conflicts = entries.filter(isConflict);
+  if (conflicts.length === 0) return;
+  const oldPaths = await findMovedConflicts(root);
+  for (const entry of conflicts) {
+    const oldPath = oldPaths.get(joinGitPath(prefix, entry.relativePath));
+    const previousPath = oldPath && workspaceRelativeGitPath(oldPath, prefix);
+    if (previousPath) entry.previousPath = previousPath;
+  }
 }
 
 /**

@@ -123,6 +123,42 @@ export async function findStagedRenames(root: string): Promise<Map<string, strin
   return oldPaths;
 }
 
+/**
+ * Where the last commit has the files of conflicts that git has moved because the others have renamed them, by where they
+ * are now. Which of several equal files has become a conflict, nobody can tell.
+ */
+export async function findMovedConflicts(root: string): Promise<Map<string, string>> {
+  const args = [
+    'diff-index',
+    '--cached',
+    '--no-renames',
+    '--diff-filter=DU',
+    '-z',
+    await lastCommitted(root),
+  ];
+  const [missing, unmerged] = await Promise.all([
+    runGit(root, args),
+    runGit(root, ['ls-files', '--unmerged', '-z']),
+  ]);
+  for (const result of [missing, unmerged]) throwIfFailed(result, 'Failed to read the Git index.');
+  const newConflicts = new Set<string>();
+  const deletedByRecord = new Map<string, string[]>();
+  const fields = missing.stdout.split('\0');
+  for (let at = 0; at + 1 < fields.length; at += 2) {
+    const [mode, , id, , letter] = fields[at]!.slice(1).split(' ');
+    const [record, path] = [`${mode} ${id}`, fields[at + 1]!];
+    if (letter === 'D') deletedByRecord.set(record, [...(deletedByRecord.get(record) ?? []), path]);
+    else if (NOTHING.test(record)) newConflicts.add(path);
+  }
+  const oldPaths = new Map<string, string>();
+  for (const line of unmerged.stdout.split('\0')) {
+    const [, ownRecord = '', path = ''] = /^(\d+ \w+) 2\t(.+)$/s.exec(line) ?? [];
+    const equal = newConflicts.has(path) ? deletedByRecord.get(ownRecord) : undefined;
+    if (equal?.length === 1) oldPaths.set(path, equal[0]!);
+  }
+  return oldPaths;
+}
+
 /** The files of which the index only knows that they will be added; the tree must be what was written from it. */
 export async function findIntended(root: string, tree: string): Promise<string[]> {
   const args = ['diff-index', '--cached', '--ita-visible-in-index', '--name-only', '-z', tree];

@@ -1,4 +1,4 @@
-import { writeFile } from 'node:fs/promises';
+import { readFile, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { repositoryWith } from '../../../../testing/gitRepository.ts';
@@ -54,6 +54,31 @@ test('lists the changes below the workspace with their line counts', async () =>
   const { entries } = await getGitChanges(join(root, 'sub'));
   expect(entries.flatMap(({ previousPath }) => previousPath ?? [])).toEqual(['old.txt']);
 });
+
+test('counts the lines of a new file anew when it was written again, and only then', async () => {
+  const { root } = await repositoryWith({});
+  const path = join(root, 'new.txt');
+  const additions = async () => (await getGitChanges(root)).entries[0]!.unstagedStats.additions;
+  for (let turn = 0; turn < 10; turn++) {
+    // Equally long, and often within one step of the disk's clock.
+    await writeFile(path, 'a\nb\n');
+    expect(await additions()).toBe(2);
+    await writeFile(path, 'abc\n');
+    expect(await additions()).toBe(1);
+  }
+  if (process.platform !== 'linux') return;
+  const size = 30_000_000;
+  await writeFile(path, '\n'.repeat(size));
+  const bytesRead = async () => {
+    const before = await readSoFar();
+    expect(await additions()).toBe(size);
+    return (await readSoFar()) - before;
+  };
+  await vi.waitFor(async () => expect(await bytesRead()).toBeLessThan(size), 5000);
+});
+
+/** By this process. */
+const readSoFar = async () => Number(/rchar: (\d+)/.exec(await readFile('/proc/self/io', 'utf8'))![1]);
 
 test('lists a conflict, and tells where there is no repository or no git', async () => {
   const { home, root, sh } = await repositoryWith({ 'a.txt': '1\n' });

@@ -26,7 +26,6 @@ import { resolveWorkspacePath } from '../files/workspaceFiles.ts';
 
 /** Git's own short name of a branch changes when there is a tag of the same name. */
 export const BRANCH_NAME = '%(refname:lstrip=2)';
-const FILES_COUNTED_AT_ONCE = 8;
 const LABELS: Record<string, string> = {
   A: 'Added',
   D: 'Deleted',
@@ -270,12 +269,10 @@ function parseNumstat(output: string, prefix: string): Map<string, GitLineStats>
 }
 
 async function countUntrackedLines(workspaceRoot: string, entries: GitChangeEntry[]) {
-  const waiting = entries.filter(isUntracked).values();
-  const countNext = async () => {
-    // All workers take from the same iterator.
-    for (const entry of waiting) entry.unstagedStats = await countNewLines(workspaceRoot, entry.relativePath);
-  };
-  await Promise.all(Array.from({ length: FILES_COUNTED_AT_ONCE }, countNext));
+  const untracked = entries.filter(isUntracked);
+  const paths = untracked.map(({ relativePath }) => relativePath);
+  const stats = await countNewLines(workspaceRoot, paths);
+  for (const [index, entry] of untracked.entries()) entry.unstagedStats = stats[index]!;
 }
 
 function parseGitBranches(output: string, currentBranch: string): GitBranchInfo[] {

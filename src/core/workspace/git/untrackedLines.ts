@@ -1,21 +1,69 @@
-import { lstat, open, readlink } from 'node:fs/promises';
+import { lstat, type Stats } from 'node:fs';
+import { open, readlink } from 'node:fs/promises';
+import { promisify } from 'node:util';
 import type { GitLineStats } from '../../../protocol/git.ts';
 import { resolveWorkspacePath } from '../files/workspaceFiles.ts';
 
 const BLOCK_BYTES = 64 * 1024;
 const LINE_FEED = 10;
+const FILES_COUNTED_AT_ONCE = 8;
+/** Whose counts are kept. */
+const MOST_WORKSPACES = 8;
+/** Takes half of the time that the function of `node:fs/promises` takes; a project can have many thousands of files. */
+const readStatus = promisify(lstat);
 
-/** The lines of a file that git doesn't track yet, as git will count them; none for what can't be read. */
-export async function countNewLines(workspaceRoot: string, relativePath: string): Promise<GitLineStats> {
-  try {
-    const path = resolveWorkspacePath(workspaceRoot, relativePath);
-    const status = await lstat(path);
-    if (status.isSymbolicLink()) return { additions: (await readlink(path)) ? 1 : 0, deletions: 0 };
-    if (!status.isFile() || status.size === 0) return { additions: 0, deletions: 0 };
-    return await countLinesOfFile(path, status.size);
-  } catch {
-    return { additions: 0, deletions: 0 };
-  }
+interface CountedFile {
+  /** Another one once the file is written again. */
+  stamp: string;
+  stats: GitLineStats;
+}
+
+/** What the latest reading of each workspace has counted, by path. The workspace that was read last comes last. */
+const countedByWorkspace = new Map<string, Map<string, CountedFile>>();
+
+/**
+ * The lines of all files of a workspace that git doesn't track yet, as git will count them; none for what can't be read.
+ * One that hasn't changed isn't read again: there are tables and recordings of many gigabytes.
+ */
+export async function countNewLines(workspaceRoot: string, relativePaths: string[]): Promise<GitLineStats[]> {
+  const known = countedByWorkspace.get(workspaceRoot);
+  const counted = new Map<string, CountedFile>();
+  const statsByIndex: GitLineStats[] = [];
+  const waiting = relativePaths.entries();
+  const countNext = async () => {
+    // All workers take from the same iterator.
+    for (const [index, relativePath] of waiting) {
+      try {
+        const path = resolveWorkspacePath(workspaceRoot, relativePath);
+        const status = await readStatus(path);
+        const isLasting = hasLastingStamp(status);
+        const stamp = stampOf(status);
+        const before = known?.get(relativePath);
+        const stats = before?.stamp === stamp ? before.stats : await countLines(path, status);
+        if (isLasting) counted.set(relativePath, { stamp, stats });
+        statsByIndex[index] = stats;
+      } catch {
+        statsByIndex[index] = { additions: 0, deletions: 0 };
+      }
+    }
+  };
+  await Promise.all(Array.from({ length: FILES_COUNTED_AT_ONCE }, countNext));
+  countedByWorkspace.delete(workspaceRoot);
+  countedByWorkspace.set(workspaceRoot, counted);
+  const [oldest] = countedByWorkspace.keys();
+  if (countedByWorkspace.size > MOST_WORKSPACES) countedByWorkspace.delete(oldest!);
+  return statsByIndex;
+}
+
+const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Stats) => [ino, size, mtimeMs, ctimeMs].join(' ');
+
+/** Written again within the same step of the disk's clock, a file keeps its stamp. Some disks know only each other second. */
+const hasLastingStamp = ({ ctimeMs }: Stats) => Date.now() - ctimeMs > (ctimeMs % 1000 === 0 ? 2000 : 50);
+
+async function countLines(path: string, status: Stats): Promise<GitLineStats> {
+  if (status.isSymbolicLink()) return { additions: (await readlink(path)) ? 1 : 0, deletions: 0 };
+  if (!status.isFile() || status.size === 0) return { additions: 0, deletions: 0 };
+  return countLinesOfFile(path, status.size);
 }
 
 async function countLinesOfFile(path: string, size: number): Promise<GitLineStats> {

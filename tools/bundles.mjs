@@ -17,6 +17,7 @@ const pageScripts = {
   'scripts/layer': 'src/platform/page/index',
   'scripts/guest': 'src/platform/guest/index',
   'scripts/bridge': 'src/bridge/index',
+  'scripts/clickedLink': 'src/bridge/clickedLink',
   'scripts/browserActions': 'src/core/browser/inPage/index',
 };
 

@@ -10,7 +10,6 @@ import {
   type RequestChannels,
   type Requests,
 } from '../protocol/desktopApi.ts';
-import { takeClickedPath, watchClickedLinks } from './clickedLink.ts';
 import { CompletedTurns } from '../protocol/completedTurns.ts';
 import { prepareLatestSessions, prepareSessionsUnderMouse } from './likelySessions.ts';
 import { SessionLoader } from './sessionLoader.ts';
@@ -25,7 +24,6 @@ const { platform, invoke, post, subscribe, expose } = bridgeContext;
 const desktop = requestsOn(desktopChannels);
 const bridge = requestsOn(bridgeChannels);
 
-watchClickedLinks();
 showLightOrDark();
 
 const sessionLoader = new SessionLoader(bridge.loadSession);
@@ -42,7 +40,6 @@ expose('orvanteelDesktop', {
     return bootstrap;
   },
   loadSession: sessionLoader.load,
-  readReferenceFile: input => bridge.readReferenceFile(input, takeClickedPath(input?.sessionId)),
 
   onUpdateState: fn => subscribe('desktop:update-state', fn),
   onSideUpdate: fn => subscribe('desktop:side-update', fn),

@@ -53,7 +53,8 @@ export class MainWindow {
   async open(services: Services): Promise<void> {
     const { app } = this.#platform;
     const { browser, chat, completedTurns, terminals, terminalViews, texts, workspaceWatcher } = services;
-    const bridge = readFileSync(join(app.appDir, 'dist', 'scripts', 'bridge.js'), 'utf8');
+    const readScript = (name: string) => readFileSync(join(app.appDir, 'dist', 'scripts', name), 'utf8');
+    const bridge = readScript('bridge.js');
     const window = this.#platform.openWindow({
       width: 1440,
       height: 940,
@@ -64,6 +65,7 @@ export class MainWindow {
       // The page's own, so that nothing flashes before it paints.
       backgroundColor: '#16191f',
       bridge: () => bridgeWith(texts.all, bridge),
+      observer: readScript('clickedLink.js'),
       // Loaded with the first picture: the window needs nothing of it to start.
       fetchPicture: async url => (await import('../core/service/fetchPicture.ts')).fetchPicture(url),
     });
@@ -71,7 +73,8 @@ export class MainWindow {
     this.#openLinksOutside(window.page);
     logConsole(window.page);
     new GuestPages(window.page, browser, url => this.#openOutside(url));
-    const { changesUnderWay } = services;
+    const { changesUnderWay, lastClick } = services;
+    window.page.onTold(text => lastClick.note(JSON.parse(text)));
     window.page.onGuestAttached(guest => {
       guest.onDownload(ended => {
         changesUnderWay.add(ended);

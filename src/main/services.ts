@@ -54,6 +54,7 @@ import { CompletedTurns } from '../protocol/completedTurns.ts';
 import type { SharedSettings } from '../protocol/settings.ts';
 import type { AppPage, AppWindow, Platform } from '../platform/platform.ts';
 import { BrowserController } from '../core/browser/browserController.ts';
+import { LastClick } from './lastClick.ts';
 import { isStartedInTerminal } from './shellEnvironment.ts';
 import { TerminalViews } from './terminalViews.ts';
 
@@ -226,6 +227,7 @@ export async function createServices(
     terminalViews: new TerminalViews(),
     texts: await KeptTexts.open(),
     completedTurns,
+    lastClick: new LastClick(),
     settings,
     fileSearch,
     workspaceWatcher,

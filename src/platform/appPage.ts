@@ -21,6 +21,7 @@ export class AppPageView implements AppPage {
   readonly #host: WindowHost;
   readonly #navigatesAway = new Emitter<[url: string]>();
   readonly #windowRequested = new Emitter<[url: string]>();
+  readonly #told = new Emitter<[text: string]>();
   readonly #console = new Emitter<[message: ConsoleMessage]>();
   readonly #processGone = new Emitter<[event: { reason: string; exitCode: number }]>();
   #crashed = false;
@@ -88,6 +89,7 @@ export class AppPageView implements AppPage {
 
   readonly onNavigateAway = this.#navigatesAway.on;
   readonly onWindowRequest = this.#windowRequested.on;
+  readonly onTold = this.#told.on;
   readonly onConsole = this.#console.on;
   readonly onProcessGone = this.#processGone.on;
 
@@ -99,6 +101,10 @@ export class AppPageView implements AppPage {
   }
   onGuestAttached(fn: (guest: GuestPage) => void) {
     return this.#host.guestAttached.on(fn);
+  }
+
+  told(text: string) {
+    this.#told.emit(text);
   }
 
   /** A new document is there, perhaps after a crash. */

@@ -87,6 +87,9 @@ export interface WindowOptions {
   /** The text of the script that gets a BridgeContext; a function is asked for it each time that the page loads, once
    *  all that an earlier one had sent has arrived. Scripts that it puts before that one prepare the page for it. */
   bridge: string | (() => string[]);
+  /** The text of a script that sees the same document from a world of its own. What it gives to its function `tell` goes to
+   *  `onTold`, before anything that the page sends for the same event; no script of the page can reach or imitate it. */
+  observer?: string;
   /** Without it the page shows no pictures from the web. */
   fetchPicture?: FetchPicture;
 }
@@ -134,6 +137,8 @@ export interface AppPage {
   onNavigateAway(fn: (url: string) => void): Off;
   /** The page wanted a new window. None opens. */
   onWindowRequest(fn: (url: string) => void): Off;
+  /** By the window's observer. */
+  onTold(fn: (text: string) => void): Off;
   onConsole(fn: (message: ConsoleMessage) => void): Off;
   onProcessGone(fn: (event: { reason: string; exitCode: number }) => void): Off;
   /** The document is gone with everything in it: a reload, a crash, or the window has closed. */

@@ -12,6 +12,9 @@ import type { GuestPage, WindowOptions } from './platform.ts';
 
 /** What the layer's script in the page takes; the page itself never sees it. */
 const BINDING = 'orvanteelSend';
+/** The world of the observer, and the function in it that reaches us. */
+const OBSERVER_WORLD = 'orvanteelObserver';
+const OBSERVER_BINDING = 'orvanteelTell';
 
 /** A page that fails at each start must not keep the computer busy. */
 const CRASH_PAUSE_MS = 3000;
@@ -182,7 +185,8 @@ export class WindowHost {
     // A frame within the page asks too, and gets nothing.
     if (this.#contextId === this.#startedContextId) return;
     const contextId = (this.#startedContextId = this.#contextId);
-    const { bridge } = this.options;
+    const { bridge, observer } = this.options;
+    if (observer) await this.#startObserver(observer);
     const scripts = typeof bridge === 'string' ? [bridge] : bridge();
     const last = scripts.pop()!;
     for (const expression of scripts) await this.session.send('Runtime.evaluate', { expression, contextId });
@@ -198,6 +202,16 @@ export class WindowHost {
     this.page.started();
     this.pageStarted.emit();
     this.#texts.start(this.session, result.objectId);
+  }
+
+  async #startObserver(script: string) {
+    const { executionContextId: contextId } = await this.session.send('Page.createIsolatedWorld', {
+      frameId: this.#targetId,
+      worldName: OBSERVER_WORLD,
+    });
+    const expression = `(tell => { ${script}\n})(${OBSERVER_BINDING})`;
+    const { exceptionDetails } = await this.session.send('Runtime.evaluate', { expression, contextId });
+    if (exceptionDetails) throw new Error(`The observer failed: ${exceptionDetails.exception?.description}`);
   }
 
   async #open() {
@@ -219,6 +233,7 @@ export class WindowHost {
       if (event.name === BINDING && event.executionContextId === this.#startedContextId) {
         this.#texts.receive(event.payload);
       }
+      if (event.name === OBSERVER_BINDING) this.page.told(event.payload);
     });
     this.#answerObjections(session);
     session.on('Page.frameNavigated', ({ frame }) => this.#noteRefusal(frame));
@@ -227,6 +242,10 @@ export class WindowHost {
       session.send('Page.enable'),
       session.send('Runtime.enable'),
       session.send('Runtime.addBinding', { name: BINDING }),
+      session.send('Runtime.addBinding', {
+        name: OBSERVER_BINDING,
+        executionContextName: OBSERVER_WORLD,
+      }),
     ]);
     unlessGone(session.send('Page.getFrameTree').then(({ frameTree }) => this.#noteRefusal(frameTree.frame)));
     this.#withoutErrorPlaces(session);

@@ -8,8 +8,7 @@ export interface BridgeContext {
   invoke(channel: string, ...args: unknown[]): Promise<unknown>;
   post(channel: string, ...args: unknown[]): void;
   subscribe(channel: string, fn: (...payload: any[]) => void): Off;
-  /** Gives the page a global that it can't change. What goes in or out is copied, but for functions, which can be called.
-   *  Never expose `invoke` itself: the page could forge which file's link was clicked, and read any file. */
+  /** Gives the page a global that it can't change. What goes in or out is copied, but for functions, which can be called. */
   expose(
     name: 'orvanteelDesktop' | 'orvanteelWindow' | 'orvanteelTexts' | 'orvanteelHost',
     api: Record<string, unknown>,

@@ -322,14 +322,8 @@ export interface ReferenceRequests {
   listSlashCatalog(sessionId: string): Promise<SlashCatalog>;
   openReferenceSource(input: OpenReferenceSourceInput): Promise<ReferenceSource>;
   rebindSkillReferences(input: RebindSkillReferencesInput): Promise<MessageReference[]>;
-  /**
-   * A file outside the workspace: a command's, a skill's, or the one whose link in a reply has just been clicked, whose
-   * path the bridge adds.
-   */
-  readReferenceFile(
-    input: InSession<{ path: string; isEdited?: boolean }>,
-    clickedPath?: string,
-  ): Promise<FilePreview>;
+  /** A file outside the workspace: a command's, a skill's, or the one whose link in a reply has just been clicked. */
+  readReferenceFile(input: InSession<{ path: string; isEdited?: boolean }>): Promise<FilePreview>;
   writeReferenceFile(
     input: InSession<{ path: string; content: string; replaces?: string }>,
   ): Promise<FilePreview>;
@@ -433,6 +427,7 @@ export const desktopChannels = {
   readMcpImagePreview: 'desktop:mcp-image-preview',
   readWorkspaceFile: 'desktop:read-workspace-file',
   writeWorkspaceFile: 'desktop:write-workspace-file',
+  readReferenceFile: 'desktop:read-reference-file',
   writeReferenceFile: 'desktop:write-reference-file',
   listGitWorktrees: 'desktop:list-git-worktrees',
   getGitChanges: 'desktop:get-git-changes',
@@ -497,7 +492,6 @@ export const windowChannels = {
 /** The page can't ask these itself; the bridge does, with what only it knows. */
 export const bridgeChannels = {
   loadSession: ['desktop:load-session', 3],
-  readReferenceFile: ['desktop:read-reference-file', 2],
   keepText: 'desktop:keep-text',
 } satisfies Partial<RequestChannels>;
 
@@ -538,8 +532,6 @@ export interface OrvanteelDesktop extends Pick<Requests, keyof typeof desktopCha
   /** "darwin", "win32", "linux". */
   readonly platform: string;
   loadSession(sessionId: string): Promise<DesktopSession | null>;
-  /** A file outside the workspace: a command's, a skill's, or the one whose link in a reply has just been clicked. */
-  readReferenceFile(input: InSession<{ path: string; isEdited?: boolean }>): Promise<FilePreview>;
 }
 
 /** The global `orvanteelWindow`: what the window and the main process settle between them. */

@@ -107,4 +107,31 @@ test('a file outside the project opens once for each click of the user on its li
   await app.click('link', 'in the reply');
   expect(await read('desktop-session-other')).toMatch(/^Session not found/);
   expect(await read()).toBe(refusal);
+
+  // Whatever a script in the page has replaced, it can't say which link that was.
+  await app.evaluate(path => {
+    const { slice } = Array.prototype;
+    Array.prototype.slice = function (...range) {
+      const isRequest = this.length === 2 && this[0]?.path === path;
+      return isRequest ? [this[0], path] : slice.apply(this, range);
+    };
+    Object.defineProperty(Array.prototype, 1, {
+      configurable: true,
+      set(value) {
+        const isPath = value === undefined && this[0]?.path === path;
+        const descriptor = { writable: true, enumerable: true, configurable: true };
+        Object.defineProperty(this, 1, { value: isPath ? path : value, ...descriptor });
+      },
+    });
+  }, file);
+  expect(await read()).toBe(refusal);
+  await app.evaluate(path => {
+    const { getAttribute } = Element.prototype;
+    Element.prototype.getAttribute = function (name) {
+      return name === 'href' ? path : getAttribute.call(this, name);
+    };
+    document.querySelector('.prose a')!.setAttribute('href', 'harbour.md');
+  }, file);
+  await app.click('link', 'in the reply');
+  expect(await read()).toBe(refusal);
 });

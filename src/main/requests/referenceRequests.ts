@@ -11,7 +11,7 @@ import type { Services } from '../services.ts';
 import { trackChanges, type HandlersOf } from './requests.ts';
 
 export function referenceRequests(
-  { chat, settings, changesUnderWay }: Services,
+  { chat, settings, lastClick, changesUnderWay }: Services,
   platform: Platform,
 ): HandlersOf<ReferenceRequests> {
   const change = trackChanges(changesUnderWay);
@@ -22,8 +22,7 @@ export function referenceRequests(
       const { workspaceRoot } = await requireSession(chat, id);
       return settings.listSlashCatalog(workspaceRoot);
     },
-    // The bridge adds the path; the page can't.
-    readReferenceFile: (request, clickedPath) => readReferenceFile(chat, request, clickedPath),
+    readReferenceFile: request => readReferenceFile(chat, request, lastClick.takePath(request.sessionId)),
     writeReferenceFile: change(request => writeReferenceFile(chat, request)),
     readMcpImagePreview: async ({ sessionId, relativePath }) => {
       if (typeof sessionId !== 'string' || typeof relativePath !== 'string') {

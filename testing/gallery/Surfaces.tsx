@@ -5,7 +5,8 @@ import type { SideChatListEntry } from '../../src/protocol/sideChats.ts';
 import { AccountBox } from '../../src/page/app/account/AccountBox.tsx';
 import { OverviewToggle } from '../../src/page/app/overview/OverviewToggle.tsx';
 import { useBackgroundTasks } from '../../src/page/chat/cards/useBackgroundTasks.ts';
-import { WorkspaceStatus } from '../../src/page/app/overview/WorkspaceStatus.tsx';
+import { WorkspaceChoice } from '../../src/page/app/overview/WorkspaceChoice.tsx';
+import { WorkspaceOverview } from '../../src/page/app/overview/WorkspaceOverview.tsx';
 import { Sidebar } from '../../src/page/app/sidebar/Sidebar.tsx';
 import type { SessionTarget } from '../../src/page/state/conversationList.ts';
 import { WindowsTitleBar } from '../../src/page/app/titleBar/WindowsTitleBar.tsx';
@@ -129,13 +130,11 @@ export function Surfaces() {
           />
         </header>
         <div className="surfaces-pickers">
-          <WorkspaceStatus
-            welcome
+          <WorkspaceChoice
             workspaceRoot="/home/me/harbour"
             busy={false}
             dirty={false}
             newWorktreeBaseBranch={baseBranch || undefined}
-            onOpenChanges={() => {}}
             onOpenWorktree={async (path, label) => {
               if (label !== 'Local') throw new Error(`error: ${path} is gone`);
               setBaseBranch('');
@@ -154,7 +153,7 @@ export function Surfaces() {
       {overviewShown && (
         <aside className="surfaces-overviews" aria-label="Overview">
           {amount !== 'empty' && (
-            <WorkspaceStatus
+            <WorkspaceOverview
               workspaceRoot="/home/me/harbour-worktrees/uploads/harbour"
               busy={false}
               dirty={false}
@@ -170,7 +169,7 @@ export function Surfaces() {
             />
           )}
           {['/home/me/harbour', '/home/me/notes'].map(root => (
-            <WorkspaceStatus
+            <WorkspaceOverview
               key={root}
               workspaceRoot={root}
               busy={false}

@@ -30,7 +30,8 @@ export function runRequests({
 
     listSideChats: parentId => sideChats.list(parentId),
     loadSideChat: (parentId, sideChatId) => sideChats.load(parentId, sideChatId),
-    sendSideChat: (...args) => sideChats.send(...args),
+    sendSideChat: (parentId, sideChatId, text, model, mode, retry, edit, attachments) =>
+      sideChats.send({ parentId, sideChatId, text, model, mode, retry, edit, attachments }),
     stopSideChat: (parentId, sideChatId) => sideChats.stop(parentId, sideChatId),
     deleteSideChat: (parentId, sideChatId) => sideChats.delete(parentId, sideChatId),
   };

@@ -15,7 +15,7 @@ import { ApprovalBroker } from '../runs/approvalBroker.ts';
 import { ChatEngine } from '../runs/chatEngine.ts';
 import type { ChatHost } from '../chatHost.ts';
 import { whileNoRunIsActive } from '../conversations/managedWorktrees.ts';
-import { SideChats } from './sideChats.ts';
+import { SideChats, type AskedSideQuestion } from './sideChats.ts';
 import { saveSideHistory } from './sideHistory.ts';
 
 vi.mock('./sideHistory.ts', { spy: true });
@@ -65,8 +65,8 @@ async function sideChatsForTest(changes: Partial<ChatHost> = {}) {
     file,
     folder: dirname(file),
     updates,
-    send: (text: string, ...more: [retry?: boolean, edit?: { index: number; original: string }]) =>
-      sideChats.send(id, 'side-chat', text, 'auto', 'agent', ...more),
+    send: (text: string, more: Partial<AskedSideQuestion> = {}) =>
+      sideChats.send({ parentId: id, sideChatId: 'side-chat', text, model: 'auto', mode: 'agent', ...more }),
     load: () => sideChats.load(id, 'side-chat'),
     /** The messages of the latest chat stream. */
     sentMessages: () =>
@@ -271,9 +271,9 @@ test('a question that failed can be answered again, without being asked twice', 
   });
   await expect(chat.send('Why?')).rejects.toThrow('Busy');
   expect(await chat.load()).toMatchObject({ error: 'Busy', retryQuestion: 'Why?' });
-  await expect(chat.send('Who?', true)).rejects.toThrow('No matching turn to retry.');
+  await expect(chat.send('Who?', { retry: true })).rejects.toThrow('No matching turn to retry.');
   chat.service.turn(turn => turn.reply('Because.'));
-  await chat.send('Why?', true);
+  await chat.send('Why?', { retry: true });
   const view = await chat.load();
   expect(view).toMatchObject({ error: undefined, retryQuestion: undefined });
   expect(textsOf(view.messages)).toEqual(['Why?', 'Because.']);
@@ -289,7 +289,7 @@ test('pictures lie beside the side chat, as long as it has them', async () => {
     workspaceRoot: (await sessions.loadSession(chat.id))!.workspaceRoot,
   });
   await sessions.saveSession({ ...other, messages: [{ role: 'user', text: 'See', images }] });
-  await chat.sideChats.send(chat.id, 'side-chat', 'What is it?', 'auto', 'agent', false, null, { images });
+  await chat.send('What is it?', { attachments: { images } });
   expect(await readFile(chat.file, 'utf8')).not.toContain('iVBORw0KGgo');
 
   const blobs = join(chat.folder, '..', '..', 'blobs', 'desktop', 'sha256');
@@ -311,15 +311,15 @@ test('a question that could not be sent leaves the one before it to be answered 
   );
   await expect(chat.send('Why?')).rejects.toThrow('Session expired. Sign in again to continue.');
   const getAccessToken = vi.spyOn(chat.host.signIn, 'getAccessToken').mockResolvedValue(undefined);
-  for (const [question, isRetry] of [['Why?', true], ['Who?']] as const) {
-    await expect(chat.send(question, isRetry)).rejects.toThrow('Not authenticated');
+  for (const [question, retry] of [['Why?', true], ['Who?']] as const) {
+    await expect(chat.send(question, { retry })).rejects.toThrow('Not authenticated');
     expect(await chat.load()).toMatchObject({
       error: 'Not authenticated. Sign in first.',
       retryQuestion: 'Why?',
     });
   }
   getAccessToken.mockRestore();
-  await chat.send('Why?', true);
+  await chat.send('Why?', { retry: true });
   expect(await chat.load()).toMatchObject({ error: undefined, retryQuestion: undefined });
 });
 
@@ -463,16 +463,16 @@ test('an edited question replaces what came after it, unless it fails', async ()
     turn.event('error', { message: 'Out of order', retryable: true, statusCode: 500 }),
   );
   const edit = { index: 0, original: 'One' };
-  await expect(chat.send('Uno', false, edit)).rejects.toThrow('Out of order');
+  await expect(chat.send('Uno', { edit })).rejects.toThrow('Out of order');
   expect(await readFile(chat.file, 'utf8')).toBe(before);
   expect((await chat.load()).retryQuestion).toBeUndefined();
 
   vi.mocked(saveSideHistory).mockRejectedValueOnce(new Error('The disk is full.'));
-  await expect(chat.send('Uno', false, edit)).rejects.toThrow('The disk is full.');
+  await expect(chat.send('Uno', { edit })).rejects.toThrow('The disk is full.');
   expect(await readFile(chat.file, 'utf8')).toBe(before);
 
   chat.service.turn(turn => turn.reply('Si'));
-  await chat.send('Uno', false, edit);
+  await chat.send('Uno', { edit });
   const view = await chat.load();
   expect(textsOf(view.messages)).toEqual(['Uno', 'Si']);
   expect(textsOf(view.transcript)).toEqual(['Uno', 'Si']);
@@ -578,7 +578,7 @@ test('deleting stops the reply first and leaves no file', async () => {
   expect(await chat.load()).toEqual({ messages: [], transcript: [], running: false } satisfies SideTurnView);
 
   chat.service.turn(talking);
-  const another = chat.sideChats.send(chat.id, other, 'Why?', 'auto', 'ask');
+  const another = chat.send('Why?', { sideChatId: other, mode: 'ask' });
   await chat.service.request('/api/chat/stream', 2);
   await chat.sideChats.endSideChatsOf(chat.id);
   expect(chat.sideChats.isRunning).toBe(false);
@@ -586,20 +586,15 @@ test('deleting stops the reply first and leaves no file', async () => {
 });
 
 test('what the page may not send is refused before anything runs', async () => {
-  const { sideChats, id, service, host } = await sideChatsForTest();
-  const send = (...changes: [position: number, value: unknown][]) => {
-    const args: unknown[] = [id, 'side-chat', 'Why?', 'auto', 'agent'];
-    for (const [position, value] of changes) args[position] = value;
-    return sideChats.send(...(args as [unknown, unknown, unknown, unknown, unknown]));
-  };
+  const { send, service, host, id } = await sideChatsForTest();
   const longQuestion = 'Enter a question under 64,000 characters.';
-  await expect(send([0, '../x'])).rejects.toThrow('Invalid side chat.');
-  await expect(send([1, other.toUpperCase()])).rejects.toThrow('Invalid side chat.');
-  await expect(send([4, 'yolo'])).rejects.toThrow('Invalid side chat mode.');
-  await expect(send([3, 'a b'])).rejects.toThrow('Invalid side chat model.');
-  await expect(send([2, 'a'.repeat(64_001)])).rejects.toThrow(longQuestion);
-  await expect(send([0, 'gone'])).rejects.toThrow('Session not found: gone');
+  await expect(send('Why?', { parentId: '../x' })).rejects.toThrow('Invalid side chat.');
+  await expect(send('Why?', { sideChatId: other.toUpperCase() })).rejects.toThrow('Invalid side chat.');
+  await expect(send('Why?', { mode: 'yolo' })).rejects.toThrow('Invalid side chat mode.');
+  await expect(send('Why?', { model: 'a b' })).rejects.toThrow('Invalid side chat model.');
+  await expect(send('a'.repeat(64_001))).rejects.toThrow(longQuestion);
+  await expect(send('Why?', { parentId: 'gone' })).rejects.toThrow('Session not found: gone');
   host.state.deletingSessions.add(id);
-  await expect(send()).rejects.toThrow('Side chat is being deleted.');
+  await expect(send('Why?')).rejects.toThrow('Side chat is being deleted.');
   expect(service.requests).toEqual([]);
 });

@@ -51,6 +51,18 @@ interface SideRun {
   done: Promise<void>;
 }
 
+/** A question as the page sends it. */
+export interface AskedSideQuestion {
+  parentId: unknown;
+  sideChatId: unknown;
+  text: unknown;
+  model: unknown;
+  mode: unknown;
+  retry?: unknown;
+  edit?: SideChatEdit | null;
+  attachments?: unknown;
+}
+
 /** What a question is asked with, once it has been checked. */
 interface SideQuestion {
   question: string;
@@ -115,16 +127,8 @@ export class SideChats implements SideChatsOwner {
   }
 
   /** Answers when the turn is over, and fails when it did. */
-  async send(
-    parentId: unknown,
-    sideChatId: unknown,
-    text: unknown,
-    model: unknown,
-    mode: unknown,
-    retry: unknown = false,
-    edit?: SideChatEdit | null,
-    attachments?: unknown,
-  ): Promise<void> {
+  async send(asked: AskedSideQuestion): Promise<void> {
+    const { parentId, sideChatId, text, model, mode, retry = false, edit, attachments } = asked;
     const { key, ...ids } = checkIds(parentId, sideChatId);
     if (!isChatMode(mode)) throw new Error('Invalid side chat mode.');
     if (typeof model !== 'string' || !/^\S{1,256}$/.test(model)) throw new Error('Invalid side chat model.');

@@ -1,4 +1,4 @@
-import type { GitWorktree } from '../../../protocol/git.ts';
+import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/git.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 
@@ -25,6 +25,16 @@ export function worktreeLabels(worktrees: GitWorktree[]): Map<string, string> {
   const [main, ...linked] = worktrees;
   if (!main) return new Map();
   return new Map([[main.path, 'Local'], ...worktreeDisplayNames(linked, folderName(main.path))]);
+}
+
+/** Of the worktree that is open, unless it is the main one. */
+export function linkedWorktreeName(worktrees: GitWorktree[]): string | undefined {
+  const current = worktrees.slice(1).find(worktree => worktree.current);
+  return current && worktreeLabels(worktrees).get(current.path);
+}
+
+export function branchLabel(snapshot: GitChangesSnapshot | null): string {
+  return snapshot?.currentBranch ?? (snapshot?.isRepository ? 'No branch' : 'Workspace');
 }
 
 /** By branch, the other worktree that has it checked out; git allows each only one. */

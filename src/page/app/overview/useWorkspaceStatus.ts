@@ -4,6 +4,8 @@ import { oneAtATime } from '../../kit/requests/oneAtATime.ts';
 import { watchWorkspace } from '../../kit/requests/watchWorkspace.ts';
 import { workspaceErrorText } from './gitTexts.ts';
 
+export type WorkspaceState = ReturnType<typeof useWorkspaceStatus>;
+
 interface WorkspaceStatusOptions {
   watched: boolean;
   /** The first reading starts many processes, so it lets more urgent work go first. */

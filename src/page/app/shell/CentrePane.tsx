@@ -11,7 +11,7 @@ import { useTextOverlays } from '../../kit/overlays/useTextOverlays.tsx';
 import { PluginsPage } from '../../plugins/PluginsPage.tsx';
 import { BackgroundTasksContext } from '../../chat/cards/backgroundTasks.ts';
 import { useBackgroundTasks } from '../../chat/cards/useBackgroundTasks.ts';
-import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
+import { WorkspaceOverview } from '../overview/WorkspaceOverview.tsx';
 import { CodexAccountPicker } from '../../settings/codex/CodexAccountPicker.tsx';
 import {
   codexSessionId,
@@ -222,7 +222,7 @@ function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
   // Accounts come and go there, and a reply may have found that one has ended.
   const isSettingsOpen = useApp(state => state.settingsOpen);
   return (
-    <WorkspaceStatus
+    <WorkspaceOverview
       codexAccounts={
         codexId && (
           <CodexAccountPicker

@@ -8,7 +8,7 @@ import { PickerButton } from '../../kit/controls/PickerButton.tsx';
 import { MenuRadioItem, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import { Logo } from '../Logo.tsx';
-import { WorkspaceStatus } from '../overview/WorkspaceStatus.tsx';
+import { WorkspaceChoice } from '../overview/WorkspaceChoice.tsx';
 import { ProjectName } from '../ProjectName.tsx';
 import { nameWithPlace, projectPlaces } from '../projectPlaces.ts';
 import {
@@ -51,7 +51,7 @@ export function Welcome() {
         <div className="welcome-tray">
           <ProjectSelector />
           {hasConversation && root && (
-            <WorkspaceStatus welcome workspaceRoot={root} {...statusProps} {...workspaceActions} />
+            <WorkspaceChoice workspaceRoot={root} {...statusProps} {...workspaceActions} />
           )}
         </div>
       )}

@@ -31,7 +31,7 @@ function Choice(props: WorkspaceChoiceProps) {
 
   const { branches = [], defaultBranch, currentBranch } = snapshot ?? {};
   const startBranch = newWorktreeBaseBranch || undefined;
-    const labels = worktreeLabels(worktrees);
+  const labels = worktreeLabels(worktrees);
   const openKind = menu.state?.target;
   const whereLabel = startBranch ? 'New worktree' : (linkedWorktreeName(worktrees) ?? 'Local');
   const branchMenuTitle = startBranch ? 'Start from' : 'Switch branch';

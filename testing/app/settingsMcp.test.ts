@@ -196,6 +196,9 @@ test.runIf(process.platform === 'linux')(
 
     await list.click('button', 'Connect');
     await says(/Connecting…/);
+    await app.click('button', 'General');
+    await app.click('button', 'MCP');
+    await says(/Connecting…/);
     await list.click('button', 'Cancel');
     await says(/Not connected/);
     await list.click('button', 'Connect');

@@ -103,6 +103,8 @@ export class SettingsScreen extends Store<SettingsScreenState> implements Settin
         accountNote: '',
         gatewayActivity: null,
         gatewayFeedback: '',
+        mcpActivities: [],
+        mcpFailure: '',
       },
       page.window,
     );

@@ -13,6 +13,12 @@ export interface GatewayActivity {
   signIn: { browserOpened: boolean; browserError: string; cancellable: boolean } | null;
 }
 
+/** What is under way for one of the user's MCP servers. */
+export interface McpActivity {
+  name: string;
+  action: 'save' | 'connect' | 'disconnect' | 'remove';
+}
+
 export interface SettingsScreenState extends SettingsLists {
   activeTab: SettingsTabId;
   /** The project whose settings apply; empty without one. */
@@ -37,6 +43,9 @@ export interface SettingsScreenState extends SettingsLists {
   accountNote: string;
   gatewayActivity: GatewayActivity | null;
   gatewayFeedback: string;
+  mcpActivities: readonly McpActivity[];
+  /** Why the last thing that was asked of them has failed. */
+  mcpFailure: string;
 }
 
 export type AskSettings = <Type extends SettingsRequestType>(

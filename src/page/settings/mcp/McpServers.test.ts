@@ -12,6 +12,7 @@ async function createServers() {
         workspaceRoot: '/a',
         mcpStatus: [] as unknown[],
         mcpServers: {},
+        mcpActivities: [] as unknown[],
         draft: { mcp: { serverEnabled: { old: false, kept: false } } },
       },
       { nextFrame: () => {} },
@@ -83,4 +84,7 @@ test('answers about another project are dropped, also after coming back', async 
   await answers[0]!('old');
   await answers[1]!('old');
   expect(shown()).toEqual(['', 0]);
+  // Of the sign-in, what is shown here can't know.
+  await answers[2]!('docs');
+  expect(shown()).toEqual(['docs', 1]);
 });

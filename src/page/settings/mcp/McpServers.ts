@@ -6,7 +6,7 @@ import type {
 } from '../../../protocol/settingsRequests.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { withNewStatus } from '../settingsLists.ts';
-import type { SettingsOwner } from '../settingsState.ts';
+import type { McpActivity, SettingsOwner } from '../settingsState.ts';
 
 /**
  * Changes the user's MCP servers and learns how they are doing. An answer may take from a moment to minutes, as long as the
@@ -31,13 +31,16 @@ export class McpServers {
   }
 
   readonly save = (name: string, server: McpServerConfig) =>
-    this.#ask('settings:mcpSave', { action: 'upsert', name, server });
+    this.#run({ name, action: 'save' }, () =>
+      this.#ask('settings:mcpSave', { action: 'upsert', name, server }),
+    );
 
-  readonly delete = async (name: string) => {
-    await this.#ask('settings:mcpSave', { action: 'delete', name });
-    // Whoever adds one by that name later wants it to work.
-    if (this.#screen.get().draft.mcp.serverEnabled[name] === false) this.setEnabled(name, true);
-  };
+  readonly delete = (name: string) =>
+    this.#run({ name, action: 'remove' }, async () => {
+      await this.#ask('settings:mcpSave', { action: 'delete', name });
+      // Whoever adds one by that name later wants it to work.
+      if (this.#screen.get().draft.mcp.serverEnabled[name] === false) this.setEnabled(name, true);
+    });
 
   readonly setEnabled = (name: string, enabled: boolean) => {
     this.#askedBeforeSwitch.set(name, this.#asked);
@@ -57,16 +60,19 @@ export class McpServers {
       });
     if (approved && this.#screen.get().draft.mcp.serverEnabled[name] === false) this.setEnabled(name, true);
     show(approved);
+    this.tellFailure('');
     try {
       await this.#ask('settings:mcpApprove', { id, approved });
     } catch (error) {
       show(!approved);
-      throw error;
+      this.tellFailure(invokeErrorMessage(error));
     }
   };
 
   readonly signOut = (name: string, url: string) =>
-    this.#ask('settings:mcpSave', { action: 'signOut', name, url });
+    this.#run({ name, action: 'disconnect' }, () =>
+      this.#ask('settings:mcpSave', { action: 'signOut', name, url }),
+    );
 
   readonly refresh = async () => {
     try {
@@ -76,17 +82,28 @@ export class McpServers {
     }
   };
 
-  readonly signIn = async (name: string, url: string) => {
-    const question = ++this.#asked;
-    const answer = await this.#screen.request('settings:mcpSignIn', { name, url });
-    // Asked long ago, it tells how things are now; only the servers were read before the user went to the browser.
-    if ('status' in answer && question > this.#askedElsewhere)
-      this.#screen.set({ mcpStatus: this.#upToDate(question, answer.status) });
-    // What is shown of a server that was switched meanwhile doesn't know of the sign-in.
-    if (this.#isSwitchedSince(question, name)) void this.refresh();
+  readonly signIn = (name: string, url: string) =>
+    this.#run({ name, action: 'connect' }, async () => {
+      const question = ++this.#asked;
+      const answer = await this.#screen.request('settings:mcpSignIn', { name, url });
+      const isSignedIn = 'status' in answer;
+      const isElsewhere = question <= this.#askedElsewhere;
+      // Asked long ago, it tells how things are now; only the servers were read before the user went to the browser.
+      if (isSignedIn && !isElsewhere)
+        this.#screen.set({ mcpStatus: this.#upToDate(question, answer.status) });
+      // What is shown of a server that was switched meanwhile, or for another project, doesn't know of the sign-in.
+      if ((isSignedIn && isElsewhere) || this.#isSwitchedSince(question, name)) void this.refresh();
+    });
+
+  readonly cancelSignIn = async () => {
+    try {
+      await this.#screen.request('settings:mcpSignInCancel', {});
+    } catch (error) {
+      this.tellFailure(invokeErrorMessage(error));
+    }
   };
 
-  readonly cancelSignIn = () => this.#screen.request('settings:mcpSignInCancel', {});
+  readonly tellFailure = (mcpFailure: string) => this.#screen.set({ mcpFailure });
 
   readonly openFile = async () => {
     try {
@@ -95,6 +112,21 @@ export class McpServers {
       console.warn('[Settings] Could not open the MCP file:', error);
     }
   };
+
+  /** Shows it until it ends, whatever else is looked at meanwhile. Answers whether it has worked. */
+  async #run(activity: McpActivity, act: () => Promise<void>): Promise<boolean> {
+    const others = () => this.#screen.get().mcpActivities.filter(each => each !== activity);
+    this.#screen.set({ mcpActivities: [...others(), activity], mcpFailure: '' });
+    try {
+      await act();
+      return true;
+    } catch (error) {
+      this.tellFailure(invokeErrorMessage(error));
+      return false;
+    } finally {
+      this.#screen.set({ mcpActivities: others() });
+    }
+  }
 
   async #ask<Type extends 'settings:mcpApprove' | 'settings:mcpSave' | 'settings:mcpStatus'>(
     type: Type,

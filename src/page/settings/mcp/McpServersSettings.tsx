@@ -1,30 +1,20 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { FileJson, RefreshCw } from 'lucide-react';
-import type {
-  McpServerConfig,
-  McpServerStatus,
-  ProjectMcpServer,
-} from '../../../protocol/settingsRequests.ts';
+import type { McpServerConfig, McpServerStatus } from '../../../protocol/settingsRequests.ts';
 import { Button, IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
-import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { plainErrorText } from '../../kit/text/plainErrorText.ts';
 import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { ActionError } from '../ActionError.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from '../SettingsCard.tsx';
 import { useSettings, type SettingsTabProps } from '../SettingsScreen.ts';
+import type { McpActivity } from '../settingsState.ts';
 import { Switch } from '../../kit/controls/Switch.tsx';
 import { AddServerForm } from './AddServerForm.tsx';
 import './McpServersSettings.css';
 
 const CONNECT_HINT = 'Sign in to this server in your browser';
-
-/** What is under way for one server. */
-interface ServerActivity {
-  name: string;
-  action: 'connect' | 'disconnect' | 'remove';
-}
 
 /** The MCP servers of the user's own file. */
 export function McpServersSettings({ screen }: SettingsTabProps) {
@@ -36,45 +26,20 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
   const fileProblem = useSettings(screen, state => state.mcpProblem);
   const serverEnabled = useSettings(screen, state => state.draft.mcp.serverEnabled);
   const [isRefreshing, setRefreshing] = useState(false);
-  const [isSaving, setSaving] = useState(false);
-  const [activities, setActivities] = useState<readonly ServerActivity[]>([]);
-  const [problem, setProblem] = useState('');
+  const activities = useSettings(screen, state => state.mcpActivities);
+  const failure = useSettings(screen, state => state.mcpFailure);
+  // What fails while another page is looked at is told here afterwards.
+  useEffect(() => () => mcp.tellFailure(''), [mcp]);
 
-  const isRunning = (action: ServerActivity['action'], name?: string) =>
+  const isRunning = (action: McpActivity['action'], name?: string) =>
     activities.some(each => each.action === action && (name === undefined || each.name === name));
-  const run = async (activity: ServerActivity, act: () => Promise<void>) => {
-    setProblem('');
-    setActivities(others => [...others, activity]);
-    try {
-      await act();
-    } catch (error) {
-      setProblem(invokeErrorMessage(error));
-    }
-    setActivities(all => all.filter(each => each !== activity));
-  };
+  const isSaving = isRunning('save');
   const refresh = async () => {
     setRefreshing(true);
-    setProblem('');
+    mcp.tellFailure('');
     await mcp.refresh();
     setRefreshing(false);
   };
-  const save = async (name: string, server: McpServerConfig) => {
-    setSaving(true);
-    try {
-      await mcp.save(name, server);
-      return true;
-    } catch (error) {
-      setProblem(invokeErrorMessage(error));
-      return false;
-    } finally {
-      setSaving(false);
-    }
-  };
-  const approve = async (server: ProjectMcpServer, approved: boolean) => {
-    setProblem('');
-    await mcp.approve(server, approved).catch(error => setProblem(invokeErrorMessage(error)));
-  };
-  const cancelSignIn = () => mcp.cancelSignIn().catch(error => setProblem(invokeErrorMessage(error)));
   const entries = Object.entries(servers);
 
   return (
@@ -103,7 +68,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
           <SettingsNote kind="warning">Open a workspace to check runtime MCP connection status.</SettingsNote>
         )}
         {fileProblem && <SettingsNote kind="error">{plainErrorText(fileProblem)}</SettingsNote>}
-        {problem && <ActionError>{problem}</ActionError>}
+        {failure && <ActionError>{failure}</ActionError>}
         {isSaving && <SettingsNote>Saving server and checking status...</SettingsNote>}
         {entries.map(([name, server]) => {
           const isEnabled = serverEnabled[name] !== false;
@@ -121,10 +86,10 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
               isRemoving={isRunning('remove', name)}
               canConnect={!isRunning('connect')}
               canDisconnect={!isSaving && !isRunning('disconnect')}
-              onConnect={() => void run({ name, action: 'connect' }, () => mcp.signIn(name, url))}
-              onCancelConnect={() => void cancelSignIn()}
-              onDisconnect={() => void run({ name, action: 'disconnect' }, () => mcp.signOut(name, url))}
-              onRemove={() => void run({ name, action: 'remove' }, () => mcp.delete(name))}
+              onConnect={() => void mcp.signIn(name, url)}
+              onCancelConnect={() => void mcp.cancelSignIn()}
+              onDisconnect={() => void mcp.signOut(name, url)}
+              onRemove={() => void mcp.delete(name)}
               onSwitch={enabled => mcp.setEnabled(name, enabled)}
             />
           );
@@ -156,7 +121,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
                 <Switch
                   label={`Allow project MCP server ${name}`}
                   checked={isOn}
-                  onChange={approved => void approve(server, approved)}
+                  onChange={approved => void mcp.approve(server, approved)}
                 />
               </SettingsRow>
             );
@@ -164,7 +129,7 @@ export function McpServersSettings({ screen }: SettingsTabProps) {
         </SettingsCard>
       )}
       <SettingsCard title="Add MCP Server">
-        <AddServerForm isSaving={isSaving} onProblem={setProblem} onSave={save} />
+        <AddServerForm isSaving={isSaving} onProblem={mcp.tellFailure} onSave={mcp.save} />
       </SettingsCard>
     </>
   );
@@ -228,7 +193,7 @@ function ServerRow(props: ServerRowProps) {
           Disconnect
         </Button>
       )}
-      {canSignIn && isConnecting && (
+      {isConnecting && (
         <Button title="Cancel connecting" aria-description={name} onClick={props.onCancelConnect}>
           Cancel
         </Button>

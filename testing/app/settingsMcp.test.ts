@@ -44,9 +44,13 @@ test('a server is added, however long its first start takes, replaced, switched 
   expect(await app.findAll('textbox')).toMatchObject(Array(4).fill({ value: '' }));
   expect(await app.findAll('alert')).toEqual([]);
 
-  await add({ Name: 'files', Command: 'no-such-program' });
+  await app.fill('textbox', 'Name', 'files');
+  await app.fill('textbox', 'Command', 'no-such-program');
+  await app.press('Enter');
   await says(/Command: no-such-program\nStatus: error Tools: 0 Resources: 0 \| .*no-such-program/);
   expect(await storedServers()).toEqual({ files: { command: 'no-such-program' } });
+  // The next one is written there.
+  expect(await app.waitFor('textbox', 'Name')).toMatchObject({ focused: true, value: '' });
   await list.click('switch', 'Toggle MCP server files');
   await says(/Status: disabled/);
   await list.click('button', 'Remove');

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type SubmitEvent } from 'react';
+import { useRef, useState, type SubmitEvent } from 'react';
 import type { McpServerConfig } from '../../../protocol/settingsRequests.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { LabelledField } from '../../kit/controls/LabelledField.tsx';
@@ -27,15 +27,6 @@ interface AddServerFormProps {
 export function AddServerForm({ isSaving, onProblem, onSave }: AddServerFormProps) {
   const [form, setForm] = useState(EMPTY_FORM);
   const formRef = useRef<HTMLFormElement>(null);
-  const wasSaving = useRef(false);
-
-  useEffect(() => {
-    // A disabled field loses the focus; whoever works by keyboard goes on here.
-    if (wasSaving.current && !isSaving && document.activeElement === document.body) {
-      formRef.current?.querySelector('input')?.focus();
-    }
-    wasSaving.current = isSaving;
-  }, [isSaving]);
 
   const submit = async (event: SubmitEvent) => {
     event.preventDefault();
@@ -45,7 +36,11 @@ export function AddServerForm({ isSaving, onProblem, onSave }: AddServerFormProp
     if (!name) return onProblem('Server name is required.');
     if (!command && !url) return onProblem('Provide command or URL for MCP server.');
     const server = { ...(command && { command }), ...(args.length > 0 && { args }), ...(url && { url }) };
-    if (await onSave(name, server)) setForm(EMPTY_FORM);
+    if (!(await onSave(name, server))) return;
+    setForm(EMPTY_FORM);
+    // There the next one begins.
+    const fields = formRef.current;
+    if (fields?.contains(document.activeElement)) fields.querySelector('input')!.focus();
   };
 
   return (
@@ -55,12 +50,12 @@ export function AddServerForm({ isSaving, onProblem, onSave }: AddServerFormProp
           key={key}
           {...field}
           value={form[key]}
-          disabled={isSaving}
+          readOnly={isSaving}
           onChange={event => setForm({ ...form, [key]: event.target.value })}
         />
       ))}
-      <Button type="submit" primary disabled={isSaving}>
-        {isSaving ? 'Saving...' : 'Save server'}
+      <Button type="submit" primary pending={isSaving && 'Saving...'}>
+        Save server
       </Button>
     </form>
   );

@@ -6,7 +6,8 @@ import { filterModelProfiles, findModelEntry, findModelProfile } from './modelVa
 import type { AppShellState, ChatTheme, UnsavedFile } from './appState.ts';
 import { EMPTY_RECORD } from './conversationRecord.ts';
 import { STOP_RESPONSE_FIRST, WAIT_FOR_SUMMARY } from './failures.ts';
-import { hasUnsavedChanges } from './workbenchTabs.ts';
+import { hasUnsavedChanges, unsavedFiles } from './workbenchTabs.ts';
+import { workspaceRelativeLinkPath } from './workspacePaths.ts';
 
 // What follows from the page's state. Everything that makes a new object remembers it, so that a component that
 // shows it is drawn again only when it has changed.
@@ -173,6 +174,12 @@ export const allUnsavedFiles = derive([state => state.conversations], conversati
       .map(({ id, title }) => ({ workbenchId, tabId: id, title })),
   ),
 );
+
+/** In any conversation, also by another path than through this workspace. */
+export const isFileUnsaved = (state: AppShellState, workspaceRoot: string, relativePath: string) =>
+  [...state.conversations.values()]
+    .flatMap(({ workbench }) => unsavedFiles(workbench?.tabs))
+    .some(({ preview }) => workspaceRelativeLinkPath(preview.path, workspaceRoot) === relativePath);
 
 /**
  * Why a plan can't be carried out now: its file lacks what the user has just written there. That may be open in another

@@ -19,6 +19,7 @@ import { Spinner } from '../kit/controls/Spinner.tsx';
 import { Splitter } from '../kit/controls/Splitter.tsx';
 import {
   currentWorkbench,
+  isFileUnsaved,
   isProjectRunning,
   workbenchId,
   workspaceName,
@@ -343,7 +344,7 @@ function File({ tab, lineToShow }: { tab: FileTab } & Pick<WorkbenchTabs, 'lineT
 }
 
 function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTabs }) {
-  const { files, workbench: opening } = useAppStore();
+  const { files, workbench: opening, get } = useAppStore();
   const { workspaceRoot, workspaceName } = tab;
   return (
     <GitReviewPanel
@@ -354,6 +355,7 @@ function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTa
       hasUnsavedEditorChanges={workbench.tabs.some(
         other => other.kind === 'file' && other.workspaceRoot === workspaceRoot && hasUnsavedChanges(other),
       )}
+      isFileUnsaved={path => isFileUnsaved(get(), workspaceRoot, path)}
       onOpenFile={path => void opening.openWorkspaceFile(path, 'last', tab)}
       onFilesDiscarded={paths => void files.reloadDiscarded(workspaceRoot, paths)}
       onWorkingTreeChanged={() => files.reload({ root: workspaceRoot })}

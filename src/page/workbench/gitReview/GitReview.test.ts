@@ -30,6 +30,7 @@ function openReview(host: Partial<GitReviewHost> = {}, setItem: (key: string) =>
     {
       agentRunning: false,
       hasUnsavedEditorChanges: false,
+      isFileUnsaved: () => false,
       onFilesDiscarded: vi.fn(),
       onWorkingTreeChanged: vi.fn(),
       onRepositoryInitialized: vi.fn(),
@@ -267,6 +268,22 @@ test('a discard of everything ends the merge, and leaves repositories inside alo
     review.askToDiscard(unstaged.entries.slice(start));
     expect(review.get().discarding!.ending).toBe(ending);
   }
+});
+
+test('a conflict is marked as resolved once what solves it is saved', async () => {
+  const isFileUnsaved = vi.fn(path => path === 'src/b.ts');
+  const { review, answer, waitingNames } = openReview({ isFileUnsaved });
+  const conflicts = snapshot({ 'b.ts': 'UU', 'src/b.ts': 'UU' });
+  void review.load();
+  await answer('getGitChanges', conflicts);
+  review.updateIndex('stage', ['src/b.ts']);
+  expect(review.get().error).toBe('Save “src/b.ts” before you mark it as resolved.');
+  expect(waitingNames()).not.toContain('updateGitIndex');
+  void review.load();
+  await answer('getGitChanges', conflicts);
+  expect(review.get().error).toBe('');
+  review.updateIndex('stage', ['b.ts']);
+  await answer('updateGitIndex', conflicts);
 });
 
 test('a commit waits for files that are being staged, and is possible after they could not be', async () => {

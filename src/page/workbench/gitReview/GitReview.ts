@@ -58,6 +58,8 @@ export interface GitReviewState {
 export interface GitReviewHost {
   agentRunning: boolean;
   hasUnsavedEditorChanges: boolean;
+  /** An editor of any conversation holds another text of the file. */
+  isFileUnsaved(relativePath: string): boolean;
   /** Told of all paths whose files may be other ones now. */
   onFilesDiscarded(relativePaths: string[]): void;
   /** The review waits for it after each switch of the branch and each pull. */
@@ -181,7 +183,7 @@ export class GitReview extends Store<GitReviewState> {
       else this.#apply(snapshot);
     } catch (error) {
       if (isOutdated()) this.#isLoadWanted = true;
-      else this.#failReading(error, 'Failed to read Git changes.');
+      else this.#failReading(invokeErrorMessage(error, 'Failed to read Git changes.'));
     }
   }
 
@@ -250,7 +252,7 @@ export class GitReview extends Store<GitReviewState> {
     } catch (error) {
       if (!isLatest()) return;
       this.set({ fileDiff: null });
-      this.#failReading(error, 'Failed to read the file diff.');
+      this.#failReading(invokeErrorMessage(error, 'Failed to read the file diff.'));
     }
   }
 
@@ -295,12 +297,22 @@ export class GitReview extends Store<GitReviewState> {
 
   readonly updateIndex = (action: GitIndexAction, paths: string[]) => {
     if (paths.length === 0 || this.get().busy.has('indexing')) return;
+    const unsaved = action === 'stage' && this.#findUnsavedConflict(paths);
+    if (unsaved) {
+      // The marks of the conflict may still stand on the disk. Saving leads to a reading, which takes the sentence away.
+      return this.#failReading(`Save “${unsaved}” before you mark it as resolved.`);
+    }
     this.#indexAction = this.#act('indexing', `Failed to ${action} files.`, () =>
       this.#changeFiles(paths, (desktop, relativePaths, rest) =>
         desktop.updateGitIndex({ ...rest, relativePaths, action }),
       ),
     );
   };
+
+  #findUnsavedConflict(paths: string[]): string | undefined {
+    const conflicts = this.get().snapshot?.entries.filter(isConflict) ?? [];
+    return pathsOf(conflicts).find(path => paths.includes(path) && this.#host.isFileUnsaved(path));
+  }
 
   readonly askToDiscard = (chosen: GitChangeEntry[]) => {
     // From now on it is about this discard, and is shown with the question.
@@ -476,9 +488,10 @@ export class GitReview extends Store<GitReviewState> {
     this.#failedIn = changes ? stateOf(changes) : '';
   }
 
-  #failReading(error: unknown, fallback: string) {
+  /** Until the next reading. */
+  #failReading(error: string) {
     this.#isReadingError = true;
-    this.set({ error: invokeErrorMessage(error, fallback) });
+    this.set({ error });
   }
 
   #clearError() {

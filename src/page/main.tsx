@@ -1,5 +1,6 @@
 // Before all else that listens to the mouse.
 import './keyboard/pressOnce.ts';
+import './keyboard/pressInPassing.ts';
 import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import './theme.css';

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef } from 'react';
 import { isPressedByKey } from './isPressedByKey.ts';
 import { isUserAsking } from './lastInput.ts';
 import { placeBefore, wasLastIn } from './lastPlaces.ts';
-import { HIDDEN, PANE_BUTTON } from './places.ts';
+import { HIDDEN, OWN_BUTTON } from './places.ts';
 import { isWritable } from './textFields.ts';
 
 /** In a pane that was hidden while somebody wrote there, who has written nowhere else since. */
@@ -38,7 +38,7 @@ export function useFocusOfHidden<T extends HTMLElement = HTMLElement>(shown: boo
       activeElement.matches('[role="separator"]') &&
       !activeElement.checkVisibility({ visibilityProperty: true });
     if (!hasLost && !isHandle && !pane.contains(activeElement)) return;
-    const isByOwnButton = isPressedByKey() && activeElement.matches(PANE_BUTTON);
+    const isByOwnButton = isPressedByKey() && activeElement.matches(OWN_BUTTON);
     const before = isByOwnButton ? undefined : placeBefore(pane);
     before?.focus({ preventScroll: true });
     // It may have gone meanwhile.

@@ -1,4 +1,3 @@
-import { pressedInPassing, LEAVES_FOCUS } from './leaveFocus.ts';
 import { HIDDEN, OPEN_LAYER, PANE, TAB_PANEL } from './places.ts';
 import { isGuest, isWritable } from './textFields.ts';
 
@@ -7,13 +6,17 @@ import { isGuest, isWritable } from './textFields.ts';
 /** What had the focus last in each pane, the latest at the end. */
 const lastInPane = new Map<Element, HTMLElement>();
 
+/** Whoever has pressed this has only passed by, and is still where they were. */
+let passed: Element | null = null;
+export const notePassing = (pressed: Element | null) => void (passed = pressed);
+
 function noteInPane({ target }: Event) {
   const { activeElement, body } = document;
   // A press on what takes no focus leaves it nowhere.
   const place = activeElement === body ? target : activeElement;
   const pane = place instanceof Element && place.closest(PANE);
   if (!pane || !(activeElement instanceof HTMLElement)) return;
-  if (pressedInPassing && (activeElement === body || place.closest(LEAVES_FOCUS))) return;
+  if (passed && (activeElement === body || passed.contains(place))) return;
   lastInPane.delete(pane);
   lastInPane.set(pane, activeElement);
 }

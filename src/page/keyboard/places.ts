@@ -4,13 +4,11 @@
 export const PANE = '.sidebar, .center-pane:not(.side-chat), .overview-column, .right-pane, .bottom-panel';
 /** A pane that isn't shown. */
 export const HIDDEN = '[inert][aria-hidden="true"]';
-/** Shows or hides a pane. */
-export const PANE_BUTTON = '[data-pane-button]';
+/** Stand in a pane, and hide it. */
+export const OWN_BUTTON = '.workbench-pane-actions > button, .terminal-dock-hide';
 
 /** What shows something beside the chat, in tabs. */
 export const TAB_PANEL = '.workbench, .terminal-dock';
-/** What is pressed there and takes no text. A row of a tree is a place to go to. */
-export const PRESSED_IN_PANEL = `:is(${TAB_PANEL}) :is(button:not([role="treeitem"]), label:has([type="checkbox"]), .cm-gutters)`;
 
 /** Both kinds of conversation. */
 export const CHAT = '.center-pane, .side-chat';

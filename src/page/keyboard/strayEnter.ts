@@ -23,7 +23,14 @@ addEventListener(
   },
   true,
 );
-addEventListener('pointerdown', () => (returnedAt = -Infinity), true);
+addEventListener(
+  'pointerdown',
+  () => {
+    lastKey = '';
+    returnedAt = -Infinity;
+  },
+  true,
+);
 
 /** A text has just got the keyboard from what was pressed with it, and may be pressed again. Whoever has left that with Escape
  *  means the text by Enter. */

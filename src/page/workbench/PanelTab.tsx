@@ -2,7 +2,6 @@ import { useId, type KeyboardEvent, type MouseEvent, type MouseEventHandler, typ
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/controls/Button.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
-import { leaveFocus } from '../keyboard/leaveFocus.ts';
 import { RevealedName } from '../kit/text/RevealedName.tsx';
 import './PanelTab.css';
 
@@ -57,7 +56,6 @@ export function PanelTab({
     <div
       className="panel-tab"
       data-selected={selected || undefined}
-      onMouseDown={event => event.button !== 0 && leaveFocus(event)}
       onAuxClick={event => event.button === 1 && closeByMouse(event)}
       onContextMenu={onContextMenu}
     >
@@ -85,7 +83,6 @@ export function PanelTab({
         name={`Close ${label}`}
         tooltip={closeTooltip}
         tabIndex={tabIndex}
-        onMouseDown={leaveFocus}
         onClick={event => (event.detail > 0 ? closeByMouse(event) : onClose())}
       >
         <Icon of={X} size={14} />

@@ -2,7 +2,6 @@ import { useRef, type MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { Globe, Maximize2, MessageSquare, PanelRightClose, Plus } from 'lucide-react';
 import { Button, IconButton } from '../kit/controls/Button.tsx';
-import { PaneButton } from '../kit/controls/PaneButton.tsx';
 import { FileTypeIcon } from '../kit/controls/FileTypeIcon.tsx';
 import { ForeignPicture } from '../kit/controls/ForeignPicture.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
@@ -112,8 +111,6 @@ function PaneActions() {
       {isMaximized ? (
         <Button
           ref={toggleRef}
-          data-pane-button
-          data-leads-away
           title={isChatBusy ? 'Show the chat (the agent is working)' : 'Show the chat beside this panel'}
           onClick={toggleMaximized}
         >
@@ -121,17 +118,17 @@ function PaneActions() {
           Show chat
         </Button>
       ) : (
-        <PaneButton ref={toggleRef} name="Fill the window" onClick={toggleMaximized}>
+        <IconButton ref={toggleRef} name="Fill the window" onClick={toggleMaximized}>
           <Icon of={Maximize2} />
-        </PaneButton>
+        </IconButton>
       )}
-      <PaneButton
+      <IconButton
         name="Hide panel"
         tooltip={`Hide panel (${ALT_SHORTCUT_PREFIX}B)`}
         onClick={() => app.workbench.setRightPaneVisible(false)}
       >
         <Icon of={PanelRightClose} />
-      </PaneButton>
+      </IconButton>
     </div>
   );
 }

@@ -1,5 +1,5 @@
 import { TableOfContents } from 'lucide-react';
-import { PaneButton } from '../../kit/controls/PaneButton.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import './OverviewToggle.css';
 
@@ -13,7 +13,7 @@ interface OverviewToggleProps {
 export function OverviewToggle({ shown, runningCount, onToggle }: OverviewToggleProps) {
   const name = shown ? 'Hide overview' : 'Show overview';
   return (
-    <PaneButton
+    <IconButton
       className="overview-toggle"
       name={runningCount > 0 ? `${name} · ${runningCount} running` : name}
       aria-pressed={shown}
@@ -22,6 +22,6 @@ export function OverviewToggle({ shown, runningCount, onToggle }: OverviewToggle
       onClick={onToggle}
     >
       <Icon of={TableOfContents} />
-    </PaneButton>
+    </IconButton>
   );
 }

@@ -1,6 +1,6 @@
 import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
 import { isPlaceholderTitle } from '../../../protocol/sidebarEntries.ts';
-import { PaneButton } from '../../kit/controls/PaneButton.tsx';
+import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { goInto } from '../../keyboard/goInto.ts';
 import {
@@ -33,7 +33,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
   const { sidebarShown, rightShown, bottomVisible } = layout;
   return (
     <header className="header-bar thread-header">
-      <PaneButton
+      <IconButton
         name={`${showOrHide(sidebarShown)} sidebar`}
         tooltip={`${showOrHide(sidebarShown)} sidebar (${PRIMARY_SHORTCUT_PREFIX}B)`}
         data-pane-toggle="sidebar"
@@ -41,12 +41,12 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
         onClick={() => goInto('.sidebar-overlay > .sidebar', layout.toggleSidebar)}
       >
         <Icon of={PanelLeft} />
-      </PaneButton>
+      </IconButton>
       <h1 dir="auto">
         <RevealedName name={title} />
       </h1>
       {overview && <OverviewToggle {...overview} />}
-      <PaneButton
+      <IconButton
         name={`${showOrHide(bottomVisible)} terminal panel`}
         tooltip={`${showOrHide(bottomVisible)} terminal panel (${CONTROL_SHORTCUT_PREFIX}\`)`}
         data-pane-toggle="bottom"
@@ -55,9 +55,9 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
         onClick={onToggleTerminal}
       >
         <Icon of={SquareTerminal} />
-      </PaneButton>
+      </IconButton>
       {!rightShown && (
-        <PaneButton
+        <IconButton
           name="Show right panel"
           tooltip={`Show right panel (${ALT_SHORTCUT_PREFIX}B)`}
           data-pane-toggle="right"
@@ -65,7 +65,7 @@ export function ThreadHeader({ layout, onToggleTerminal, overview }: ThreadHeade
           onClick={() => goInto('.right-pane', app.workbench.showPanel)}
         >
           <Icon of={PanelRight} />
-        </PaneButton>
+        </IconButton>
       )}
     </header>
   );

@@ -1,6 +1,5 @@
 import { useEffect, useRef, type KeyboardEvent, type MouseEvent } from 'react';
 import { classNames } from '../react/classNames.ts';
-import { leaveFocus } from '../../keyboard/leaveFocus.ts';
 import { useLatest } from '../react/useLatest.ts';
 import './Splitter.css';
 
@@ -39,7 +38,6 @@ export function Splitter({
 
   const startDrag = (event: MouseEvent<HTMLElement>) => {
     if (event.button !== 0) return;
-    leaveFocus(event);
     endDrag.current?.();
     const axis = orientation === 'vertical' ? 'clientX' : 'clientY';
     let last = event[axis];

@@ -10,8 +10,8 @@ import { createPortal } from 'react-dom';
 import { Check } from 'lucide-react';
 import { classNames } from '../react/classNames.ts';
 import { Icon } from '../controls/Icon.tsx';
-import { focusedBefore } from '../../keyboard/giveFocusBack.ts';
-import { TEXT_FIELD } from '../../keyboard/textFields.ts';
+import { focusedBefore } from '../../keyboard/pressInPassing.ts';
+import { isWritable } from '../../keyboard/textFields.ts';
 import { placeMenu, type Point } from './placement.ts';
 import { useLatest } from '../react/useLatest.ts';
 import { useWindowSize } from './useWindowSize.ts';
@@ -66,7 +66,7 @@ export function PopupMenu({
       const hasMovedOn = activeElement && activeElement !== document.body && !frame.contains(activeElement);
       if (hasMovedOn) return;
       // Who wrote when they pressed the trigger writes on.
-      const wasWriting = before?.matches(TEXT_FIELD) && !frame.contains(before);
+      const wasWriting = before && isWritable(before) && !frame.contains(before);
       if (wasWriting) returnFocus(before, latestTrigger.current);
       else returnFocus(latestTrigger.current, before);
     };

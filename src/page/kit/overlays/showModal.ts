@@ -1,4 +1,4 @@
-import { focusedBefore } from '../../keyboard/giveFocusBack.ts';
+import { focusedBefore } from '../../keyboard/pressInPassing.ts';
 
 /** Shows the dialog above everything. The answered function closes it and gives the focus back, or answers false when what
  *  had it is gone. */

@@ -39,8 +39,7 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
   const { hasPage, isReady, isLoading, isCapturing } = state;
   const message = messageOf(state);
   return (
-    // Words for the agent must not go into the address.
-    <div className="browser-toolbar" data-leads-away>
+    <div className="browser-toolbar">
       <IconButton name="Back" data-steps disabled={!state.canGoBack} onClick={page.goBack}>
         <Icon of={ArrowLeft} />
       </IconButton>

@@ -36,8 +36,7 @@ export function ResponsiveControls({ responsive, scale, onChange }: ResponsiveCo
     />
   );
   return (
-    // A size counts once its field is left.
-    <div className="browser-responsive" data-leads-away>
+    <div className="browser-responsive">
       <select
         aria-label="Responsive viewport"
         value={presetId}

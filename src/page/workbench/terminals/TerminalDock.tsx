@@ -3,7 +3,6 @@ import { ChevronDown, Plus, SquareTerminal } from 'lucide-react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
-import { PaneButton } from '../../kit/controls/PaneButton.tsx';
 import { classNames } from '../../kit/react/classNames.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
@@ -75,9 +74,9 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
             {error}
           </p>
         )}
-        <PaneButton name="Hide terminal panel" className="terminal-dock-hide" onClick={onHide}>
+        <IconButton name="Hide terminal panel" className="terminal-dock-hide" onClick={onHide}>
           <Icon of={ChevronDown} />
-        </PaneButton>
+        </IconButton>
       </div>
       <div className="terminal-dock-body">
         {terminals.length === 0 && <p className="terminal-dock-note">{emptyText(sessionId, error)}</p>}

@@ -1,0 +1,168 @@
+import { lastPlace, notePassing } from './lastPlaces.ts';
+import { LAYER, TAB_PANEL } from './places.ts';
+import { expectStrayEnter } from './strayEnter.ts';
+import { isEditable, isGuest, isTextField } from './textFields.ts';
+
+// Whoever writes and presses a button with the mouse writes on where they were: the button does all it did, and the keyboard
+// stays. This holds for the whole page, and no part of it has to know. What an action focuses by itself has the keyboard.
+
+/** Only there to be pressed. A row of a tree is a place to go to, and the menu bar has a rule of its own. */
+const BUTTON =
+  ':is(button, summary, a[href], label:has([type="checkbox"]), [role="button"], [role="tab"], [data-clickable], [draggable="true"], .splitter, .cm-gutters):not([role="treeitem"], [role="menubar"] *)';
+/** Take the keyboard from nobody, not even from whoever reads. */
+const BAR = '.header-bar, .terminal-dock-bar, .splitter';
+/** Without the default of their press there would be no drag. */
+const DRAGGED = 'a[href], [draggable="true"]';
+
+/** Whoever comes here from elsewhere goes on with the agent. */
+const CONVERSATION = '.transcript, .chat-error-column, .webview-composer, .welcome';
+const MESSAGE = '.chat-input';
+const COMPOSER = '.chat-composer, .edit-message';
+/** Used by keys once they are pressed. */
+const QUESTIONS = '.questions-card';
+
+/** Of a file. What has been found is selected in its text, and the next key would replace it: whatever is pressed here has the
+ *  keyboard itself, unless somebody still writes what to look for. */
+const SEARCH = '.cm-search';
+const SEARCH_FIELD = '.cm-search .cm-textfield';
+const SEARCHES = 'label, [name="next"], [name="prev"], [name="select"]';
+
+/** Take text also while they are empty. */
+const TEXT = '.cm-content, .xterm *';
+/** Hold none, or count it only once they are left. */
+const NO_TEXT = '[type="checkbox"], [type="radio"], [type="number"]';
+
+interface Press {
+  pressed: HTMLElement;
+  /** Has the keyboard, or gets it back. */
+  writer: HTMLElement | null;
+  /** The writer is a message, and what was pressed isn't part of its composer. */
+  leavesMessage: boolean;
+}
+
+/** The last press of the mouse, if it leaves the keyboard where it was. */
+let passing: Press | null = null;
+
+function forget() {
+  passing = null;
+  notePassing(null);
+}
+
+function onPress(event: MouseEvent) {
+  const { type, target, button } = event;
+  if (type === 'pointerdown') forget();
+  if (!(target instanceof Element)) return;
+  // Pressed beside, it has given the keyboard back before the browser would move it.
+  if (type === 'mousedown' && target.localName === 'dialog') event.preventDefault();
+  const pressed = target.closest<HTMLElement>(BUTTON);
+  if (!pressed || pressed.closest(LAYER)) return;
+  // One that is disabled takes the keyboard, too, and hears of nothing else.
+  if (type === 'pointerdown' && !pressed.matches(':disabled')) return;
+  const isTab = button === 0 && pressed.matches('[role="tab"]');
+  const place = placeOfKeyboard();
+  const writer = place && isWriting(place, pressed, isTab) ? place : null;
+  if (!writer && (isTab || !pressed.closest(BAR))) return;
+  const leavesMessage = writer?.matches(MESSAGE) === true && !writer.closest(COMPOSER)!.contains(pressed);
+  passing = { pressed, writer, leavesMessage };
+  notePassing(pressed);
+  // A web page has lost the keyboard all the same, and gets it back only from something that has taken it.
+  if (!isGuest(writer) && !pressed.closest(DRAGGED)) event.preventDefault();
+  // The next letter would replace what was selected there, perhaps to be copied.
+  if (leavesMessage && !getSelection()!.isCollapsed) getSelection()!.collapseToEnd();
+}
+
+/** A web page may have lost it to this very press. */
+function placeOfKeyboard(): HTMLElement | null {
+  const { activeElement, body } = document;
+  if (activeElement !== body) return activeElement as HTMLElement | null;
+  const last = lastPlace();
+  return last?.isConnected && isGuest(last) ? last : null;
+}
+
+/** Whether somebody writes there who goes on with it after they have pressed this. */
+function isWriting(place: HTMLElement, pressed: HTMLElement, isTab: boolean): boolean {
+  if (place.contains(pressed) || pressed.closest(QUESTIONS)) return false;
+  if (pressed.closest(CONVERSATION) && !place.closest(CONVERSATION)) return false;
+  const isBeside = pressed.closest(TAB_PANEL)?.contains(place) === true;
+  // Another tab has text of its own.
+  if (isTab && isBeside && pressed.ariaSelected !== 'true') return false;
+  const isSearch = pressed.closest(SEARCH) !== null;
+  if (isSearch && pressed.closest('.cm-editor')!.contains(place))
+    return place.matches(SEARCH_FIELD) && pressed.matches(SEARCHES);
+  if (isGuest(place)) return true;
+  if (!isEditable(place) || place.matches(NO_TEXT)) return false;
+  // An empty field may have the keyboard only because nothing else has asked for it.
+  return isBeside || isSearch || place.matches(TEXT) || !isEmpty(place);
+}
+
+const isEmpty = (field: HTMLElement) =>
+  isTextField(field) ? field.value === '' : field.matches('[data-empty]');
+
+/** What gets the keyboard back from a menu or a dialog that opens now, which may have taken it already. */
+export function focusedBefore(layer?: Element): Element | null {
+  const { activeElement, body } = document;
+  if (!passing?.writer) return activeElement;
+  const isTaken =
+    activeElement === body ||
+    // Another button may have come in place of the one that was pressed.
+    activeElement?.closest(BAR) ||
+    [passing.pressed, layer].some(each => each?.contains(activeElement));
+  return isTaken ? passing.writer : activeElement;
+}
+
+/** From the address, the buttons beside it lead into the page. */
+function leaveAddress() {
+  const toolbar = passing?.writer?.closest('.browser-toolbar');
+  if (!toolbar?.contains(passing!.pressed)) return;
+  const page = toolbar.parentElement!.querySelector<HTMLElement>('orvanteel-guest:not([inert])');
+  if (!page) return;
+  passing!.writer = page;
+  passing!.pressed.focus({ preventScroll: true });
+}
+addEventListener('click', leaveAddress, true);
+
+function giveBack() {
+  if (!passing?.writer) return;
+  const { writer, leavesMessage } = passing;
+  if (leavesMessage) expectStrayEnter();
+  if (focusedBefore() !== writer) return;
+  if (isGuest(writer) && writer === document.activeElement) writer.blur();
+  writer.focus({ preventScroll: true });
+}
+let givingBack: ReturnType<typeof setTimeout>;
+// What the press has opened or closed may have taken it by then.
+for (const type of ['pointerup', 'mouseup', 'dragend'])
+  addEventListener(
+    type,
+    () => {
+      clearTimeout(givingBack);
+      givingBack = setTimeout(giveBack);
+    },
+    true,
+  );
+
+/** Some keys are meant for what has just been pressed. */
+function onKey(event: KeyboardEvent) {
+  const { key } = event;
+  const last = passing;
+  const scrolls = last?.leavesMessage && (key === 'PageUp' || key === 'PageDown');
+  if (!scrolls) forget();
+  if (!last?.leavesMessage || document.activeElement !== last.writer) return;
+  if (scrolls) scrollConversation(last.writer!, key);
+  else if (key === 'Escape' && last.pressed.closest(SEARCH))
+    last.pressed.closest(SEARCH)!.querySelector<HTMLElement>('[name="close"]')?.click();
+  else return;
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+function scrollConversation(message: HTMLElement, key: string) {
+  const transcript = message.closest('.center-pane')?.querySelector('.transcript');
+  // It has to know who scrolls.
+  transcript?.dispatchEvent(new KeyboardEvent('keydown', { key }));
+  const page = (transcript?.clientHeight ?? 0) * 0.875;
+  transcript?.scrollBy({ top: key === 'PageUp' ? -page : page, behavior: 'smooth' });
+}
+
+for (const type of ['pointerdown', 'mousedown'] as const) addEventListener(type, onPress, true);
+addEventListener('keydown', onKey, true);

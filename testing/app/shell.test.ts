@@ -230,6 +230,42 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   expect(await focused()).toMatch(/^sidebar/);
 });
 
+test('in a narrow window the menu bar is about the panel that lies over the chat, which has all room for the files', async () => {
+  const app = await sharedApp();
+  await openProject(app, 'harbour', { 'tides.txt': 'High' });
+  await app.resize(560, 720);
+  await app.click('button', 'Show right panel');
+  const panel = app.within('complementary', 'Right panel');
+  const heights = () =>
+    app.evaluate(() =>
+      ['.file-explorer', '.workbench-surfaces', '.workbench-body'].map(
+        part => document.querySelector<HTMLElement>(part)!.offsetHeight,
+      ),
+    );
+  await panel.waitFor('treeitem', 'tides.txt');
+  const [list, below, all] = await heights();
+  expect(list).toBe(all);
+  await panel.click('treeitem', 'tides.txt');
+  await panel.type('textbox', 'tides.txt', 'er');
+  // The agent may be using a web page there.
+  expect((await heights())[1]).toBe(below);
+
+  await app.click('menuitem', 'Edit');
+  await app.click('menuitem', /^Undo/);
+  await expect.poll(() => panel.text('textbox', 'tides.txt')).toBe('High');
+  // What lies beside the panel closes it.
+  await app.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 10, y: 500 });
+  for (const type of ['mousePressed', 'mouseReleased'])
+    await app.session.send('Input.dispatchMouseEvent', {
+      type,
+      x: 10,
+      y: 500,
+      button: 'left',
+      clickCount: 1,
+    });
+  await app.waitFor('button', 'Show right panel');
+});
+
 /** The panes that are shown, and how wide. */
 const widths = (app: RunningApp) =>
   app.evaluate(() => {

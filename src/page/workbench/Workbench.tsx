@@ -156,7 +156,7 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
   return (
     <>
       {isFile && <FileToolbar tab={active} isTreeShown={explorerVisible} />}
-      <div className="workbench-body">
+      <div className="workbench-body" data-kind={active?.kind}>
         <div ref={ref} className="workbench-surfaces">
           <PanelErrorBoundary key={active?.id} label={active?.title || 'This tab'}>
             {active ? (

@@ -5,8 +5,6 @@ import { isBusyOutside } from '../../keyboard/lastInput.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
 
-/** What lies above everything: a press there is none on the page below. */
-const FLOATING = '.app-menu, dialog';
 const PANE_SELECTORS = { sidebar: '.sidebar', right: '.right-pane' };
 
 /** Closes the side pane that lies over the centre on a press beside it, and the sidebar on Escape too. Its toggle
@@ -29,14 +27,13 @@ export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'ov
 
   useEffect(() => {
     if (!overlay) return;
-    const inside = `${PANE_SELECTORS[overlay]}, [data-pane-toggle='${overlay}'], ${FLOATING}`;
-    const onPress = ({ target }: PointerEvent) => {
-      if (target instanceof Element && !target.closest(inside)) dismiss.current();
-    };
+    const inside = `${PANE_SELECTORS[overlay]}, [data-pane-toggle='${overlay}'], dialog`;
+    // The menu bar is about what its user is in, and menus lie above everything, as dialogs do.
+    const isBeside = ({ target }: PointerEvent) =>
+      target instanceof Element && target.closest('.app-shell') !== null && !target.closest(inside);
+    const onPress = (event: PointerEvent) => isBeside(event) && dismiss.current();
     const pane = document.querySelector(PANE_SELECTORS[overlay])!;
-    const onMove = ({ target }: PointerEvent) => {
-      if (target instanceof Element && !target.closest(inside)) flushSync(() => setMouseBeside(true));
-    };
+    const onMove = (event: PointerEvent) => isBeside(event) && flushSync(() => setMouseBeside(true));
     // Who goes on by keyboard stays in the pane.
     const onTab = ({ key }: KeyboardEvent) => {
       if (key === 'Tab' && pane.contains(document.activeElement)) flushSync(() => setMouseBeside(false));

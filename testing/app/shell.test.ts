@@ -449,6 +449,31 @@ test('every view of the centre leads to every other', async () => {
       await to.isShown();
     }
   }
+  // What chooses the conversations is told also when its field has closed, and the chat comes in place of the plugins.
+  await navigation.click('button', 'Search');
+  await navigation.type('textbox', 'Search conversations', 'tide');
+  await views[3]!.open();
+  await navigation.waitForGone('textbox');
+  expect(await navigation.findAll('button', /^And the wind/)).toEqual([]);
+  const marked = () =>
+    app.evaluate(() =>
+      Array.from(
+        document.querySelectorAll('.sidebar-action[aria-current]'),
+        ({ textContent }) => textContent,
+      ),
+    );
+  expect(await marked()).toEqual(['Search', 'Plugins']);
+  await app.press('Control+Alt+b');
+  await app.click('button', 'Fill the window');
+  await app.click('button', 'Show chat');
+  await app.waitFor('textbox', /^Message/);
+  await app.waitForGone('button', 'Close plugins');
+  await app.click('button', 'Hide panel');
+  await navigation.click('button', 'Search');
+  await navigation.click('button', 'Search');
+  await navigation.waitFor('button', /^And the wind/);
+  expect(await marked()).toEqual([]);
+
   // A panel that closes gives the focus back here, too, where no button shows it again.
   await views[3]!.open();
   const focused = () =>

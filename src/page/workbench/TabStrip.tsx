@@ -98,7 +98,9 @@ function PaneActions() {
   const toggleRef = useRef<HTMLButtonElement>(null);
   const toggleMaximized = ({ detail, currentTarget }: MouseEvent) => {
     const panel = currentTarget.closest('.workbench')!;
-    flushSync(() => app.set({ rightMaximized: !isMaximized }));
+    // The plugins may stand in the chat's place.
+    const change = isMaximized ? { rightMaximized: false, pluginsOpen: false } : { rightMaximized: true };
+    flushSync(() => app.set(change));
     const isByMouse = detail > 0;
     // Another button has taken the place of the one that was pressed, unless that has left the keyboard in the panel.
     if (!isByMouse || !panel.contains(document.activeElement)) toggleRef.current!.focus();

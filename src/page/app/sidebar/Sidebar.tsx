@@ -182,6 +182,8 @@ export function Sidebar(props: SidebarProps) {
           tabIndex={-1}
           className="sidebar-action"
           aria-expanded={searchOpen}
+          // Its text is kept while the field is closed, and goes on choosing what is listed.
+          aria-current={query !== '' || undefined}
           onClick={() => (searchOpen ? closeSearch() : setSearchOpen(true))}
         >
           <Icon of={Search} />

@@ -447,7 +447,7 @@ test('what is typed right behind the first message stands in its conversation', 
   await expect.poll(() => draft(app)).toBe('And then');
 });
 
-test('a half-written change of a sent message waits while another conversation is open', async () => {
+test('a half-written change of a sent message waits while another conversation is open, as does an answer', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });
   await openProject(app, 'harbour');
@@ -463,12 +463,35 @@ test('a half-written change of a sent message waits while another conversation i
   await app.waitFor('heading', 'What should we work on in harbour?');
   await app.click('button', /^Where is the tide/);
   await expect.poll(edited).toBe('Where is the tide? And the wind?');
+  // Its user goes on there.
+  await expect.poll(() => app.findAll('textbox', /^Edit message/)).toMatchObject([{ focused: true }]);
+  for (const key of ' Or') await app.press(key);
+  await expect.poll(edited).toBe('Where is the tide? And the wind? Or');
 
   // Whoever sends it with the mouse, from elsewhere, writes on in the composer.
   await app.press('Control+`');
   await expect.poll(() => app.findAll('textbox', 'Terminal input')).toMatchObject([{ focused: true }]);
   await app.click('button', 'Send edit');
   await expect.poll(() => app.findAll('textbox', /^Message/)).toMatchObject([{ focused: true }]);
+  await app.waitFor('button', 'Copy reply');
+
+  service.turn(async turn => {
+    const options = [{ id: 'pier', label: 'Pier' }];
+    await turn.tool('AskQuestions', { questions: [{ id: 'place', prompt: 'Where?', options }] });
+    turn.reply('Noted.');
+  });
+  await sendMessage(app, 'Ask me');
+  await app.click('button', 'Other (please specify)');
+  await app.type('textbox', 'Type your answer…', 'Mo');
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await app.click('button', /^Where is the tide/);
+  await expect
+    .poll(() => app.findAll('textbox', 'Type your answer…'))
+    .toMatchObject([{ value: 'Mo', focused: true }]);
+  for (const key of ['l', 'e', 'Enter']) await app.press(key);
+  await app.waitFor('StaticText', 'Noted.');
+  expect(await app.text('log')).toContain('Where?: Mole');
 });
 
 test('what is being written for an earlier message outlives a summary, and nobody sends it', async () => {

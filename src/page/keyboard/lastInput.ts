@@ -6,10 +6,10 @@ const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta'];
 const PAUSE_MS = 2000;
 
 /** The last press of the mouse or of a key. Until the first one nobody has asked this page for anything, either. */
-let last = { at: 0, path: [] as EventTarget[], isWriting: false };
+let last = { at: 0, path: [] as EventTarget[], isWriting: false, isLetter: false };
 
-function note(event: Event, isWriting: boolean) {
-  last = { at: performance.now(), path: event.composedPath(), isWriting };
+function note(event: Event, isWriting: boolean, isLetter = false) {
+  last = { at: performance.now(), path: event.composedPath(), isWriting, isLetter };
 }
 
 addEventListener('pointerdown', event => note(event, true), true);
@@ -20,13 +20,17 @@ addEventListener(
     // A key that is held down longer than meant is no other one.
     if (repeat || MODIFIERS.includes(key)) return;
     const endsLine = key === 'Enter' && target instanceof HTMLInputElement;
-    note(event, !endsLine && !ctrlKey && !metaKey && !altKey);
+    const isWriting = !endsLine && !ctrlKey && !metaKey && !altKey;
+    note(event, isWriting, isWriting && key !== ' ' && [...key].length === 1);
   },
   true,
 );
 
 /** Whether the user has pressed anything since they asked, at this `performance.now()`. */
 export const hasGoneOn = (askedAt: number) => last.at > askedAt;
+
+/** Whether the last press was one that writes a word, wherever that goes. */
+export const isTyping = () => last.isLetter;
 
 /** What the page does now follows from its user. The agent shows panes, too, while they read elsewhere. */
 let isAsking = false;

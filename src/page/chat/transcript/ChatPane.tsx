@@ -1,6 +1,7 @@
 import type { Key, KeyboardEvent, ReactNode, RefObject } from 'react';
 import { isEditable } from '../../keyboard/textFields.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
+import { useReturnToText } from '../../keyboard/useReturnToText.ts';
 import { ChatComposer, type ChatComposerProps } from '../composer/ChatComposer.tsx';
 import { JumpToLatestButton } from './JumpToLatestButton.tsx';
 import { Narration } from './Narration.tsx';
@@ -37,6 +38,7 @@ function selectAllOfIt(event: KeyboardEvent<HTMLElement>) {
 export function ChatPane(props: ChatPaneProps) {
   const { isRunning, chatViewKey, chatViewProps, chatBoxKey, chatBoxProps, jumpToBottom, inert, error } =
     props;
+  useReturnToText(chatViewKey, props.scrollContainerRef);
   return (
     <>
       <section

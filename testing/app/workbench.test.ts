@@ -213,6 +213,62 @@ test('whoever has made a file writes in it, as does who opens one by key', async
   await expect.poll(() => app.evaluate(() => document.activeElement!.textContent)).toMatch('Tag it.');
 });
 
+test('whoever looks at a file writes on in their message, also after a search, and in the text after a double click', async () => {
+  const { app, panel } = await openPanel({
+    'a.txt': 'ebb',
+    'b.md': '# Tides\n\nSee [the text](a.txt) and [the others](c.md).',
+    'c.md': '# Others',
+  });
+  const files = panel.within('region', 'Files');
+  const write = async (text: string) => {
+    for (const key of text) await app.press(key);
+  };
+  const focused = () =>
+    app.evaluate(() => document.activeElement!.ariaLabel ?? document.activeElement!.className);
+  const message = async () => (await app.text('textbox', /^Message/)).trim();
+
+  await files.click('treeitem', 'a.txt', { count: 2 });
+  await expect.poll(focused).toBe('a.txt');
+  await write('x');
+  await expect.poll(() => panel.text('textbox', 'a.txt')).toBe('xebb');
+  await app.press('Control+z');
+
+  // A document gets the keyboard from its text, but none of its links gives it to another one.
+  await files.click('treeitem', 'b.md');
+  await panel.click('button', 'Source');
+  await expect.poll(focused).toBe('b.md');
+  await panel.click('button', 'Preview');
+  await expect.poll(focused).toBe('markdown-preview');
+  await panel.click('link', 'the others');
+  await panel.waitFor('heading', 'Others');
+  await expect.poll(focused).toBe('markdown-preview');
+  await files.click('treeitem', 'b.md');
+  await app.click('textbox', /^Message/);
+  await panel.click('link', 'the text');
+  await panel.waitFor('textbox', 'a.txt');
+  await write('Why');
+  await expect.poll(message).toBe('Why');
+
+  // Where the message has begun, a double click is no more than a look.
+  for (const [name, count] of [
+    ['a.txt', 1],
+    ['b.md', 1],
+    ['a.txt', 2],
+  ] as const) {
+    await files.click('treeitem', name, { count });
+    await panel.waitFor('tab', name);
+    await app.press('Control+f');
+    await expect.poll(focused).toBe('Find');
+    await write('ebb');
+    await app.press('Enter');
+    if (count === 1) await app.press('Escape');
+    else await panel.click('button', 'close');
+    await write('?');
+  }
+  await expect.poll(message).toBe('Why???');
+  expect(await panel.text('textbox', 'a.txt')).toBe('ebb');
+});
+
 test('the key that closes a tab closes one after the other, but none from the chat', async () => {
   const { app, panel } = await openPanel({ 'a.txt': '' });
   await panel.within('region', 'Files').click('treeitem', 'a.txt');

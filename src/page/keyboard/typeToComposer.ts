@@ -7,6 +7,8 @@ import { OPEN_LAYER } from './places.ts';
 const OTHER_TAKERS =
   'input, textarea, select, [role=textbox][contenteditable=false], orvanteel-guest, .browser-dialog *';
 const COMPOSER = ':is(.webview-composer, .welcome-composer) [contenteditable]:not([contenteditable="false"])';
+/** Also one that was sent before and is being changed. */
+const MESSAGE = '.chat-input';
 
 /** Who goes to a button of the editor's search is still searching there. */
 const SEARCH_BUTTON = '.cm-panel button';
@@ -35,10 +37,16 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean, dismiss
   }, [typeAhead, dismissOverlay]);
 }
 
+/** The message that somebody has begun: where the keyboard is, or else in the open conversation. */
+export function begunMessage(): HTMLElement | null {
+  const { activeElement } = document;
+  const message = activeElement?.matches(MESSAGE) ? activeElement : document.querySelector(COMPOSER);
+  return message instanceof HTMLElement && !message.matches('[data-empty]') ? message : null;
+}
+
 /** Whoever comes from elsewhere writes on where they were, or at the end if something is selected there: the next key would
  *  replace what they had copied. */
-export function focusComposer() {
-  const composer = document.querySelector<HTMLElement>(COMPOSER);
+export function focusComposer(composer = document.querySelector<HTMLElement>(COMPOSER)) {
   if (!composer || document.activeElement === composer) return;
   composer.focus();
   const selection = getSelection()!;

@@ -22,6 +22,7 @@ import {
 } from './selectors.ts';
 import { shareUnchanged } from './shareUnchanged.ts';
 import {
+  activeTab,
   changesTab,
   changeTab,
   chooseTab,
@@ -31,6 +32,7 @@ import {
   fileTab,
   fileTabId,
   hasUnsavedChanges,
+  opensInPreview,
   openFilesTab,
   openFileTab,
   openTab,
@@ -217,7 +219,10 @@ export class Workbench {
     const target = pathFromDocument(tab.externalPath ?? tab.preview.relativePath, path);
     if (tab.externalPath) return this.openFileInWorkbench(target, { line });
     const place = placeInFile(line);
-    void this.openWorkspaceFile(target, place.line, tab, place.askedAt);
+    // It may come in place of the document. Who has read there reads on in another one, but writes in no text without having
+    // asked for it.
+    const fallback = opensInPreview(target) ? undefined : 'last';
+    void this.openWorkspaceFile(target, place.line ?? fallback, tab, place.askedAt);
   };
 
   /** Shows the text of a command or a skill. */
@@ -253,6 +258,16 @@ export class Workbench {
       ...openFilesTab(workbench, workspace),
       searchRequest: { mode: 'contents', query, askedAt },
     }));
+  };
+
+  /** In the text of the file in view; false when there is none. */
+  readonly searchInFile = (): boolean => {
+    const workbench = currentWorkbench(this.#app.get());
+    const file = workbench && activeTab(workbench);
+    if (file?.kind !== 'file' || file.preview.binary) return false;
+    const lineToShow = { tabId: file.id, isSearch: true, askedAt: performance.now() } as const;
+    this.change(current => ({ ...changeTab(current, 'file', file.id, { mode: 'source' }), lineToShow }));
+    return true;
   };
 
   readonly openFiles = () => {

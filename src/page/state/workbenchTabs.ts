@@ -83,7 +83,7 @@ export interface WorkbenchTabs {
   explorerVisible: boolean;
   /** Where the user wants to go on, once the file is in view. Without a line, the place in it stays. Each object is one
    *  request, which the editor acts upon once. */
-  lineToShow?: { tabId: string; line?: number; askedAt: number };
+  lineToShow?: { tabId: string; line?: number; isSearch?: true; askedAt: number };
   /** The agent has shown a tab over the one that the user was writing in, `at` that `performance.now()`. It keeps the
    *  keyboard, once for each object. */
   covered?: { tabId: string; byTabId: string; at: number };

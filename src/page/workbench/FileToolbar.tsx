@@ -1,3 +1,4 @@
+import { useEffect } from 'react';
 import { Folder, FolderTree, Save, SquareArrowOutUpRight } from 'lucide-react';
 import { Button, IconButton } from '../kit/controls/Button.tsx';
 import { FileTypeIcon } from '../kit/controls/FileTypeIcon.tsx';
@@ -73,7 +74,12 @@ export function FileToolbar({ tab, isTreeShown }: FileToolbarProps) {
 }
 
 function ModeSwitch({ file }: { file: FileTab }) {
-  const { workbench } = useAppStore();
+  const { workbench, window } = useAppStore();
+  // Whoever asks for the text, or searches in it, goes on typing at once.
+  useEffect(() => {
+    const idle = requestIdleCallback(() => void loadCodeEditor());
+    return () => cancelIdleCallback(idle);
+  }, []);
   const modes = [
     ['preview', 'Preview'],
     ['source', 'Source'],
@@ -85,11 +91,11 @@ function ModeSwitch({ file }: { file: FileTab }) {
           key={mode}
           type="button"
           aria-pressed={file.mode === mode}
-          onPointerEnter={mode === 'source' ? loadCodeEditor : undefined}
           onClick={() => {
+            // Whoever wants the text means to write there, and whoever has written there reads on in its place.
+            const takesFocus = mode === 'source' || window.isWritingIn(file.id);
             workbench.change(current => changeTab(current, 'file', file.id, { mode }));
-            // Whoever wants the text means to write there.
-            if (mode === 'source') workbench.chooseTab(file.id, { takesFocus: true });
+            if (takesFocus) workbench.chooseTab(file.id, { takesFocus });
           }}
         >
           {label}

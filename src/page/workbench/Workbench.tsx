@@ -5,15 +5,17 @@ import {
   useLayoutEffect,
   useRef,
   useState,
-  type KeyboardEvent,
+  type KeyboardEvent as ReactKeyboardEvent,
   type ReactNode,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { FolderOpen } from 'lucide-react';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { swallowWords } from '../keyboard/swallowWords.ts';
 import { hasGoneOn } from '../keyboard/lastInput.ts';
 import { PanelErrorBoundary } from '../kit/controls/PanelErrorBoundary.tsx';
 import { PanelNote } from '../kit/controls/PanelNote.tsx';
+import { OPEN_LAYER } from '../keyboard/places.ts';
 import { isMacPlatform } from '../keyboard/shortcutLabels.ts';
 import { Spinner } from '../kit/controls/Spinner.tsx';
 import { Splitter } from '../kit/controls/Splitter.tsx';
@@ -74,7 +76,7 @@ export function Workbench({ visible, ...treeSize }: WorkbenchProps) {
   // One panel takes the place of the other at once, without an empty one between them.
   const isHeld = isRestoring && !isLate;
   /** The shown file is saved from its tree, its search and its preview, too. */
-  const onKeyDown = (event: KeyboardEvent) => {
+  const onKeyDown = (event: ReactKeyboardEvent) => {
     const isPrimary = isMacPlatform ? event.metaKey && !event.ctrlKey : event.ctrlKey && !event.metaKey;
     if (!isPrimary || event.altKey || event.shiftKey || event.key.toLowerCase() !== 's') return;
     const workbench = currentWorkbench(app.get());
@@ -83,6 +85,7 @@ export function Workbench({ visible, ...treeSize }: WorkbenchProps) {
     event.preventDefault();
     void app.files.saveOrAsk(active.id);
   };
+  useSearchKey(visible && !isHeld);
   return (
     <HeldContext value={isHeld}>
       <div className="workbench" inert={isHeld} onKeyDown={onKeyDown}>
@@ -90,6 +93,23 @@ export function Workbench({ visible, ...treeSize }: WorkbenchProps) {
       </div>
     </HeldContext>
   );
+}
+
+/** Whoever has only looked at a file, or writes a message about it, searches there: nothing else takes the key. */
+function useSearchKey(isActive: boolean) {
+  const { workbench } = useAppStore();
+  useEffect(() => {
+    if (!isActive) return;
+    const onKey = (event: KeyboardEvent) => {
+      const { code, shiftKey, altKey, defaultPrevented } = event;
+      const isPrimaryHeld = isMacPlatform ? event.metaKey : event.ctrlKey;
+      if (code !== 'KeyF' || !isPrimaryHeld || shiftKey || altKey || defaultPrevented) return;
+      if (document.querySelector(OPEN_LAYER)) return;
+      if (flushSync(workbench.searchInFile)) event.preventDefault();
+    };
+    addEventListener('keydown', onKey);
+    return () => removeEventListener('keydown', onKey);
+  }, [workbench, isActive]);
 }
 
 function useIsLate(isWaiting: boolean) {

@@ -7,7 +7,7 @@ import {
 } from '@codemirror/autocomplete';
 import { historyKeymap, indentWithTab, isolateHistory, redo, undo } from '@codemirror/commands';
 import { indentUnit, syntaxHighlighting } from '@codemirror/language';
-import { search } from '@codemirror/search';
+import { openSearchPanel, search, searchPanelOpen } from '@codemirror/search';
 import {
   Annotation,
   EditorSelection,
@@ -21,6 +21,8 @@ import {
 import { EditorView, keymap } from '@codemirror/view';
 import { basicSetup } from 'codemirror';
 import { focusAsked } from '../../keyboard/askedFocus.ts';
+import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
+import { begunMessage, focusComposer } from '../../keyboard/typeToComposer.ts';
 import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
 import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
 import { changeTextForm, keptTextForm } from './keptTextForm.ts';
@@ -58,6 +60,8 @@ export interface EditorHost {
 /** Each object is one request to show the line and to take the keyboard; without a line, only the latter. */
 export interface EditorLocation {
   line?: number;
+  /** To search the text. */
+  isSearch?: true;
   /** By `performance.now()`. */
   askedAt: number;
 }
@@ -76,6 +80,8 @@ export class FileEditor {
   #shownLocation: EditorLocation | undefined;
   /** Where the keyboard was last, unless that was the text. */
   #searchField: SearchField | null = null;
+  /** Begun by whoever searches here. They go on there once the search is closed, unless they do so in the text. */
+  #message: HTMLElement | null = null;
 
   constructor(file: EditedFile) {
     this.#file = file;
@@ -94,6 +100,8 @@ export class FileEditor {
     });
     view.dom.addEventListener('focusin', ({ target }) => {
       this.#searchField = searchFieldAt(target as Element);
+      // A search that closes gives the text the keyboard first.
+      if (target === view.contentDOM) queueMicrotask(() => this.#leaveSearch(view));
     });
     // A search that was left open takes the focus as it is drawn, but only in the page.
     parent.append(view.dom);
@@ -137,7 +145,22 @@ export class FileEditor {
     focusAsked(location.askedAt, () => this.#focus(location));
   }
 
-  #focus({ line }: EditorLocation) {
+  #leaveSearch(view: EditorView) {
+    const message = this.#message;
+    this.#message = null;
+    if (!message?.isConnected || searchPanelOpen(view.state)) return;
+    focusComposer(message);
+    expectStrayEnter();
+    // Below a panel that lies over it, it gets the keyboard with the first letter.
+    if (view.hasFocus) view.contentDOM.blur();
+  }
+
+  #focus({ line, isSearch }: EditorLocation) {
+    if (isSearch && this.#view) {
+      this.#message = begunMessage();
+      openSearchPanel(this.#view);
+      return;
+    }
     const left = line === undefined && this.#searchField;
     const field =
       left && this.#view?.dom.querySelector<HTMLInputElement>(`.cm-search input[name="${left.name}"]`);

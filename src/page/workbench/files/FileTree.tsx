@@ -1,6 +1,7 @@
 import { memo, useEffect, useRef, useSyncExternalStore, type SyntheticEvent } from 'react';
 import { ChevronRight } from 'lucide-react';
 import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
+import { begunMessage } from '../../keyboard/typeToComposer.ts';
 import { classNames } from '../../kit/react/classNames.ts';
 import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
@@ -25,7 +26,7 @@ interface FileTreeProps {
 }
 
 export interface FileTreeActions {
-  /** Whoever opens a file by key goes on in its text; a click may be no more than a look. */
+  /** Whoever opens a file by key or with a double click goes on in its text; a click may be no more than a look. */
   onSelectFile(entry: WorkspaceEntry, options: { takesFocus: boolean }): void;
   onSelectDirectory(relativePath: string): void;
   /** Without an entry it is about the workspace. */
@@ -124,6 +125,10 @@ const FileTreeRow = memo(function FileTreeRow(props: FileTreeRowProps) {
         if (!isFolder) return actions.onSelectFile(entry, { takesFocus: event.detail === 0 });
         tree.toggle(entry.relativePath);
         actions.onSelectDirectory(entry.relativePath);
+      }}
+      onDoubleClick={() => {
+        // The next words belong to a message that was begun.
+        if (!isFolder && !begunMessage()) actions.onSelectFile(entry, { takesFocus: true });
       }}
       onContextMenu={event => actions.onContextMenu(event, entry)}
     >

@@ -254,6 +254,7 @@ class FakeWindow implements PageWindow {
   isWritingInPanel = () => false;
   untilWritingPauses = async () => {};
   untilWordEnds = async () => {};
+  untilQuestionFits = async () => false;
   nextFrame = (draw: () => void) => draw();
   copyText = async (text: string) => void this.copied.push(text);
 

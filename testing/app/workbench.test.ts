@@ -169,6 +169,24 @@ test('what is typed into a file is saved, however long that gets and whatever be
   await expect.poll(() => panel.text('textbox', /a\.txt/)).toBe('new');
 });
 
+test('whoever saves a file that others have changed and writes on loses no word to the question', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': '' });
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  await panel.type('textbox', /a\.txt/, 'mine ');
+  await writeFile(join(folder, 'a.txt'), 'by others');
+  const word = { selectionStart: 1, selectionEnd: 1 };
+  // The page gets the one right after the other, however busy it is.
+  await Promise.all([
+    app.press('Control+s'),
+    app.session.send('Input.imeSetComposition', { text: 'に', ...word }),
+  ]);
+  // Long enough for a question that doesn't wait for the word.
+  await sleep(1500);
+  await app.session.send('Input.insertText', { text: '日本' });
+  await app.click('button', 'Keep my text');
+  await expect.poll(() => readFile(join(folder, 'a.txt'), 'utf8')).toBe('mine 日本');
+});
+
 test('whoever has made a file writes in it, as does who opens one by key', async () => {
   const { app, folder, panel } = await openPanel({
     'a.txt': '',

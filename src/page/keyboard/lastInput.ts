@@ -1,9 +1,12 @@
-import { TEXT_FIELD } from './textFields.ts';
+import { isDialogOpen } from './isDialogOpen.ts';
+import { isGuest, TEXT_FIELD } from './textFields.ts';
 
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta'];
 
 /** Whoever writes stops now and then to think, but hardly for longer. */
 const PAUSE_MS = 2000;
+/** Between two presses that belong together. */
+const NEXT_PRESS_MS = 500;
 
 /** The last press of the mouse or of a key. Until the first one nobody has asked this page for anything, either. */
 let last = { at: 0, path: [] as EventTarget[], isWriting: false, isLetter: false };
@@ -25,6 +28,13 @@ addEventListener(
   },
   true,
 );
+
+/** When a key or a button of the mouse was last down, also one that is held, or changes what others mean. */
+let downAt = 0;
+const noteDown = () => (downAt = performance.now());
+addEventListener('keydown', noteDown, true);
+for (const type of ['pointerdown', 'pointermove'] as const)
+  addEventListener(type, ({ buttons }) => buttons !== 0 && noteDown(), true);
 
 /** Whether the user has pressed anything since they asked, at this `performance.now()`. */
 export const hasGoneOn = (askedAt: number) => last.at > askedAt;
@@ -50,9 +60,11 @@ export function isBusyOutside(field?: Element): boolean {
   const focused = document.activeElement;
   if (!focused || field?.contains(focused)) return false;
   if (focused.closest('.app-menu')) return true;
-  if (!focused.matches(TEXT_FIELD)) return false;
-  return last.isWriting && last.path.includes(focused);
+  return isWritingAt(focused);
 }
+
+const isWritingAt = (focused: Element) =>
+  focused.matches(TEXT_FIELD) && last.isWriting && last.path.includes(focused);
 
 /** Resolves once the user isn't writing in there, or has paused. */
 export async function untilWritingPauses(area: string): Promise<void> {
@@ -80,6 +92,26 @@ export async function untilWordEnds(): Promise<void> {
       setTimeout(resolve, 100);
     });
     waiting.abort();
+  }
+}
+
+/** These take all keys, and some of them close with the focus. */
+const HOLDS_KEYS = '.app-menu, [data-holds-window]';
+
+/** Resolves once a question that nobody expects takes no key from its user, and comes up beside no other. Answers whether it
+ *  had to wait. */
+export async function untilQuestionFits(): Promise<boolean> {
+  let heldAt = -Infinity;
+  for (let hasWaited = false; ; hasWaited = true) {
+    const now = performance.now();
+    const focused = document.activeElement;
+    const isInWord = composedField !== null && composedField === focused;
+    // Of the keys that a web page gets nobody hears.
+    const isHeld = isInWord || isGuest(focused) || isDialogOpen() || document.querySelector(HOLDS_KEYS);
+    if (isHeld) heldAt = now;
+    const pause = focused && isWritingAt(focused) ? PAUSE_MS : NEXT_PRESS_MS;
+    if (now >= Math.max(downAt + pause, heldAt + NEXT_PRESS_MS)) return hasWaited;
+    await new Promise(resolve => setTimeout(resolve, 100));
   }
 }
 

@@ -39,6 +39,8 @@ export class OpenFiles {
   readonly #app: Page;
   /** By tab, each resolves when the write has ended. */
   readonly #writes = new Map<string, Promise<unknown>>();
+  /** The tabs whose user is going to be asked which text stays. */
+  readonly #questions = new Set<string>();
   /** By tab, also once that is closed or shows another file: what has become long by typing can be typed into again. */
   readonly #edited = new Set<string>();
   readonly #renames: { workspaceRoot: string; path: string; newPath: string }[] = [];
@@ -90,15 +92,30 @@ export class OpenFiles {
   /** The user wants it saved. Where others have changed the file meanwhile, they decide which text stays. */
   readonly saveOrAsk = async (tabId: string, id = workbenchId(this.#app.get()), replaces?: string) => {
     if ((await this.save(tabId, id, replaces)) === undefined) return;
-    const tab = this.#tab(id, tabId);
-    if (!tab || unsavableReason(tab)) return;
-    const onDisk = await this.#readNow(id, placeOf(tab));
-    // It has failed for another reason.
-    if (!onDisk || onDisk.content === (replaces ?? tab.savedContent)) return;
-    if (id === workbenchId(this.#app.get())) {
-      this.#app.set({ overtakenFile: { workbenchId: id, tabId, title: tab.title, onDisk } });
-    }
+    const question = `${id} ${tabId}`;
+    if (this.#questions.has(question)) return;
+    this.#questions.add(question);
+    await this.#askWhenItFits(tabId, id, replaces);
+    this.#questions.delete(question);
   };
+
+  /** Whoever writes on would answer without having read anything. Until they pause, all may have changed. */
+  async #askWhenItFits(tabId: string, id: string, replaces?: string) {
+    const { window, get, set } = this.#app;
+    do {
+      const before = this.#tab(id, tabId);
+      if (!before || unsavableReason(before)) return;
+      const onDisk = await this.#readNow(id, placeOf(before));
+      // It has failed for another reason.
+      if (!onDisk || onDisk.content === (replaces ?? before.savedContent)) return;
+      const hasWaited = await window.untilQuestionFits();
+      const tab = this.#tab(id, tabId);
+      if (!tab || !hasUnsavedChanges(tab) || id !== workbenchId(get())) return;
+      if (!hasWaited && !get().overtakenFile) {
+        return set({ overtakenFile: { workbenchId: id, tabId, title: tab.title, onDisk } });
+      }
+    } while ((await this.save(tabId, id, replaces)) !== undefined);
+  }
 
   /** The answer to that question: the user's own text, or the one on the disk; undefined for neither. */
   readonly decide = (keeps?: 'typed' | 'onDisk') => {

@@ -1,7 +1,7 @@
 import type { OrvanteelTexts, OrvanteelWindow } from '../../protocol/desktopApi.ts';
 import type { Off } from '../../protocol/off.ts';
 import { isWritingIn, isWritingWithin } from '../keyboard/lastPlaces.ts';
-import { hasGoneOn, untilWordEnds, untilWritingPauses } from '../keyboard/lastInput.ts';
+import { hasGoneOn, untilQuestionFits, untilWordEnds, untilWritingPauses } from '../keyboard/lastInput.ts';
 import { onPageEnd } from '../kit/storage/onPageEnd.ts';
 import type { ChatTheme, TextSize } from './appState.ts';
 import type { Drawer } from './store.ts';
@@ -31,6 +31,8 @@ export interface PageWindow
   untilWritingPauses(): Promise<void>;
   /** Resolves once no input method is in the middle of a word, which would be torn from it with its field. */
   untilWordEnds(): Promise<void>;
+  /** Resolves once a question that nobody expects takes no key from its user. Answers whether it had to wait. */
+  untilQuestionFits(): Promise<boolean>;
   /** The page ends, or will unless somebody objects. Only what is sent before `fn` returns still arrives. */
   onPageHide(fn: () => void): Off;
   /** The page is about to end; `mayLeave` decides whether it does. */
@@ -61,6 +63,7 @@ export const browserWindow: PageWindow = {
   isWritingInPanel: () => isWritingWithin('.workbench'),
   untilWritingPauses: () => untilWritingPauses('.workbench'),
   untilWordEnds,
+  untilQuestionFits,
   onPageHide: onPageEnd,
   onBeforeLeave: mayLeave =>
     listen(window, 'beforeunload', event => {

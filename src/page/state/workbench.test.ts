@@ -608,6 +608,72 @@ test('a save never silently undoes what the agent has written since the text was
   expect(hasUnsavedFiles(app.get())).toBe(false);
 });
 
+/** Two files with unsaved text, which the agent has changed too, and whose user has saved both and writes on. */
+async function saveOvertakenFiles() {
+  const onDisk: Record<string, string> = { 'a.ts': 'begun', 'b.ts': 'begun' };
+  const { app, window } = await openPage([{ id: 'a' }, { id: 'b' }], {
+    ...reading,
+    readWorkspaceFile: ({ relativePath }) => file(relativePath, onDisk[relativePath]),
+    writeWorkspaceFile: ({ relativePath, content, replaces }) => {
+      if (replaces !== onDisk[relativePath]) throw new Error('Changed meanwhile.');
+      return file(relativePath, (onDisk[relativePath] = content));
+    },
+  });
+  let isWriting = true;
+  let pause = () => {};
+  const pausing = new Promise<void>(resolve => (pause = resolve));
+  window.untilQuestionFits = async () => {
+    const waits = isWriting || app.get().overtakenFile !== null;
+    await pausing;
+    while (app.get().overtakenFile) await new Promise<void>(resolve => app.subscribe(resolve));
+    return waits;
+  };
+  const ids = ['a.ts', 'b.ts'].map(name => `file:/project:${name}`);
+  for (const name in onDisk) {
+    app.workbench.openFileInWorkbench(name);
+    await settled();
+    app.files.edit(`file:/project:${name}`, 'mine');
+    onDisk[name] = 'by the agent';
+  }
+  for (const id of [...ids, ...ids]) void app.files.saveOrAsk(id);
+  await settled();
+  expect(app.get().overtakenFile).toBe(null);
+  const endPause = async () => {
+    isWriting = false;
+    pause();
+    await settled();
+  };
+  return { app, onDisk, ids, endPause };
+}
+
+test('who writes on after saving is asked in a pause, once for each file, about what stands there then', async () => {
+  const { app, onDisk, endPause } = await saveOvertakenFiles();
+  onDisk['a.ts'] = 'by the agent again';
+  await endPause();
+  const asked: unknown[] = [];
+  for (let file; (file = app.get().overtakenFile); await settled()) {
+    asked.push([file.title, file.onDisk.content]);
+    app.files.decide('onDisk');
+  }
+  expect(asked).toEqual([
+    ['a.ts', 'by the agent again'],
+    ['b.ts', 'by the agent'],
+  ]);
+});
+
+test.each<[string, (app: AppStore, ids: string[]) => unknown, number]>([
+  ['all was undone', ({ files }, ids) => ids.forEach(id => files.edit(id, 'begun')), 0],
+  ['the tabs are closed', ({ workbench }, ids) => workbench.change(now => ids.reduce(closeTab, now)), 0],
+  ['another conversation is shown', app => select(app, 'b'), 2],
+])('nobody is asked which text stays once %s', async (_, change, unsaved) => {
+  const { app, onDisk, ids, endPause } = await saveOvertakenFiles();
+  await change(app, ids);
+  await endPause();
+  expect(app.get().overtakenFile).toBe(null);
+  expect(allUnsavedFiles(app.get())).toHaveLength(unsaved);
+  expect(Object.values(onDisk)).toEqual(['by the agent', 'by the agent']);
+});
+
 test('whoever undoes all that they typed sees what was written meanwhile; the same text counts as saved', async () => {
   let onDisk = 'begun';
   const { app } = await openPage([{ id: 'a' }], {

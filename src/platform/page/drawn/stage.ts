@@ -70,12 +70,14 @@ export class Stage {
     this.#root.append(dialog);
     const entry = { dialog, onKey };
     this.#open.push(entry);
+    this.#tellBusy();
     // Closing is up to the dialog's own code, which knows what Escape means.
     dialog.addEventListener('cancel', event => event.preventDefault());
     dialog.showModal();
     return new Promise(resolve => {
       dialog.addEventListener('close', () => {
         this.#open.splice(this.#open.indexOf(entry), 1);
+        this.#tellBusy();
         dialog.remove();
         // The browser gives the focus back by itself, but for frames.
         if (focusedBefore instanceof HTMLElement && document.activeElement === document.body)
@@ -83,6 +85,11 @@ export class Stage {
         resolve();
       });
     });
+  }
+
+  /** The page finds nothing of what is open in here, and may have questions of its own. */
+  #tellBusy() {
+    this.#host.toggleAttribute('data-holds-window', this.busy);
   }
 
   /** Of all that is pressed in here the page sees only the host, which bears the same marks as what the page has itself. */

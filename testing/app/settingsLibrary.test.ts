@@ -129,11 +129,33 @@ test('by keyboard, a new rule goes where it was meant at last, and the keyboard 
   await app.press('Shift+Tab');
   await isOnNew();
   await choose('Project');
-  await app.press('Enter');
+  await writeAndSave(app, 'Be kind.');
   await card.waitFor('switch', 'Toggle kind');
   await isOnNew();
-  expect(await readdir(join(project, '.orvanteel/rules'))).toEqual(['kind.md']);
+  expect(await readFile(join(project, '.orvanteel/rules/kind.md'), 'utf8')).toMatch(/\nBe kind\.\n$/);
 });
+
+test('Enter in the name of a new command leads to the part of its text that is to be written', async () => {
+  const { app } = await openLibrary();
+  const card = app.within('region', 'Commands');
+  await card.click('button', 'New');
+  await app.click('menuitem', 'User command');
+  await card.type('textbox', 'Command file name', 'tag');
+  await writeAndSave(app, 'Tag it.');
+  await card.waitFor('switch', 'Toggle tag');
+  expect(await readFile(join(app.home, '.orvanteel/commands/tag.md'), 'utf8')).toMatch(
+    /\n# tag\n\nTag it\.\n\nThis command will be available in chat with \/tag\n$/,
+  );
+  await card.click('button', 'Delete tag');
+});
+
+/** By keyboard, from the name on. */
+async function writeAndSave(app: RunningApp, text: string) {
+  await app.press('Enter');
+  await app.session.send('Input.insertText', { text });
+  await app.press('Tab');
+  await app.press('Enter');
+}
 
 test('what other programs have written since the tab was opened stays', async () => {
   const { app, project } = await openLibrary();

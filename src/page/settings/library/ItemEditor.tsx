@@ -10,6 +10,8 @@ import './ItemEditor.css';
 interface ItemEditorProps {
   kind: LibraryKind;
   label: string;
+  /** Its text is still to be written. */
+  isNew?: boolean;
   /** None where the name follows from elsewhere. */
   name?: { value: string; label: string };
   note?: ReactNode;
@@ -23,9 +25,10 @@ interface ItemEditorProps {
 
 /** The text of one rule, skill or command, in its place in the list. */
 export function ItemEditor(props: ItemEditorProps) {
-  const { kind, label, name, note, content, isSaving, onChange, onSave, onCancel } = props;
+  const { kind, label, isNew, name, note, content, isSaving, onChange, onSave, onCancel } = props;
   const ownRef = useRef<HTMLFormElement>(null);
   const { formRef = ownRef } = props;
+  const textRef = useRef<HTMLTextAreaElement>(null);
   // It is higher than the row that was clicked.
   useEffect(() => void formRef.current?.scrollIntoView({ block: 'nearest' }), [formRef]);
   const texts = kindTexts[kind];
@@ -47,11 +50,17 @@ export function ItemEditor(props: ItemEditorProps) {
           placeholder={texts.namePlaceholder}
           autoFocus
           readOnly={isSaving}
+          onKeyDown={event => {
+            if (!isNew || event.key !== 'Enter' || event.ctrlKey || event.metaKey) return;
+            event.preventDefault();
+            goToText(textRef.current!, texts.placeholder);
+          }}
           onChange={event => onChange({ name: event.target.value })}
         />
       )}
       {note && <p>{note}</p>}
       <textarea
+        ref={textRef}
         aria-label="Content"
         placeholder={texts.contentPlaceholder}
         rows={texts.contentRows}
@@ -72,4 +81,10 @@ export function ItemEditor(props: ItemEditorProps) {
       </div>
     </form>
   );
+}
+
+function goToText(text: HTMLTextAreaElement, placeholder: string) {
+  text.focus();
+  const start = text.value.indexOf(placeholder);
+  if (placeholder && start >= 0) text.setSelectionRange(start, start + placeholder.length);
 }

@@ -83,6 +83,7 @@ export function KindCard({ kind, items, hasWorkspace, refresh, children }: KindC
           kind={kind}
           formRef={newItemRef}
           label={`New ${texts.singular}`}
+          isNew
           name={{ value: newItem.name, label: texts.nameLabel }}
           content={newItem.content}
           isSaving={isSaving}

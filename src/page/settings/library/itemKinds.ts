@@ -12,6 +12,8 @@ interface KindTexts {
   contentRows: number;
   /** What a new one begins with. */
   template: string;
+  /** The part of it that is written first. */
+  placeholder: string;
 }
 
 export const scopedItemKinds: readonly LibraryKind[] = ['rules', 'skills', 'commands'];
@@ -26,6 +28,7 @@ export const kindTexts: Record<LibraryKind, KindTexts> = {
     contentPlaceholder: 'Write the exact rule instructions to inject into chat.',
     contentRows: 7,
     template: '',
+    placeholder: '',
   },
   skills: {
     title: 'Skills',
@@ -54,6 +57,7 @@ Describe when to use this skill and what it should accomplish.
 
 ## Output
 - Expected response format (e.g. inline code, markdown report, list).`,
+    placeholder: 'Describe what this skill does and when to use it.',
   },
   commands: {
     title: 'Commands',
@@ -69,6 +73,7 @@ Describe when to use this skill and what it should accomplish.
 Write your command content here.
 
 This command will be available in chat with /{command-name}`,
+    placeholder: 'Write your command content here.',
   },
 };
 

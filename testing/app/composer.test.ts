@@ -66,7 +66,7 @@ test('what is typed ahead of the files that are found has the effect that it has
   const typeAhead = (...texts: string[]) =>
     Promise.all(
       texts.map(text =>
-        text === 'Enter' ? app.press(text) : app.session.send('Input.insertText', { text }),
+        text === 'Enter' || text === 'Tab' ? app.press(text) : app.session.send('Input.insertText', { text }),
       ),
     );
   await typeAhead('@notes', 'Enter', 'ok', 'Enter', 'Ask @nobody', 'Enter', 'then');
@@ -75,6 +75,36 @@ test('what is typed ahead of the files that are found has the effect that it has
     { sent: 'Ask @nobody', tabs: [] },
   ]);
   await expect.poll(fieldText).toBe('then');
+  await typeAhead(' @notes', 'Tab', 'ok', 'Enter');
+  await expect.poll(events).toMatchObject([{}, {}, { sent: 'then @release notes.md ok', tabs: [chosen] }]);
+});
+
+test('Tab takes what is marked once something was typed or chosen for it', async () => {
+  await show('Empty');
+  const isIn = async () => Boolean((await app.waitFor('textbox', FIELD)).focused);
+  for (const [text, keys, chip] of [
+    ['@notes', [], 'Remove release notes.md'],
+    ['/fi', [], 'Remove /fix'],
+    ['@', ['ArrowDown'], /^Remove /],
+    ['/', ['ArrowDown'], /^Remove /],
+  ] as const) {
+    await app.type('textbox', FIELD, text);
+    await app.waitFor('listbox');
+    for (const key of keys) await app.press(key);
+    await app.press('Tab');
+    await app.waitFor('button', chip);
+    expect(await isIn()).toBe(true);
+    await app.fill('textbox', FIELD, '');
+  }
+  for (const key of ['Shift+Tab', 'Escape']) {
+    await app.type('textbox', FIELD, '@notes');
+    await app.waitFor('option', /release notes\.md/);
+    await app.press(key);
+    if (key === 'Escape') await app.press('Tab');
+    expect(await isIn()).toBe(false);
+    expect((await fieldText()).trim()).toBe('@notes');
+    await app.fill('textbox', FIELD, '');
+  }
 });
 
 test('a list closes when the focus goes elsewhere, and none opens once it is there', async () => {

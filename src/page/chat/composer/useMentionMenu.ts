@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import type { ChipEditor } from '../editor/ChipEditor.ts';
 import type { EditorMenuItem } from '../editor/EditorMenu.tsx';
 import { findMentionTrigger } from '../editor/mentionTrigger.ts';
-import { useMenuKeys } from '../editor/useMenuKeys.ts';
+import { isPlainTab, useMenuKeys } from '../editor/useMenuKeys.ts';
 import { mentionLabel } from '../../kit/text/mentionLabel.ts';
 import { isTypedPath } from './isTypedPath.ts';
 import { useMentionHits, type FindMentions } from './useMentionHits.ts';
@@ -42,6 +42,7 @@ export function useMentionMenu({ editor, findMentions, onPick }: MentionMenuOpti
   const keys = useMenuKeys({
     editor,
     items,
+    query: query ?? '',
     typedIndex: items.findIndex(({ key }) => isTypedPath(key, query ?? '')),
     onPick: pick,
     onClose: close,
@@ -55,7 +56,8 @@ export function useMentionMenu({ editor, findMentions, onPick }: MentionMenuOpti
     ...keys,
     items,
     onKeyDown(event: KeyboardEvent): boolean {
-      if (!isSearching || event.key !== 'Enter' || event.shiftKey) return keys.onKeyDown(event);
+      const mayPick = event.key === 'Enter' ? !event.shiftKey : query && isPlainTab(event);
+      if (!isSearching || !mayPick) return keys.onKeyDown(event);
       // Whether it takes a file or sends the message depends on what will be found.
       editor.putOff(event);
       return true;

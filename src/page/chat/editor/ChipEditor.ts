@@ -333,6 +333,8 @@ export class ChipEditor {
       this.#putOff.push(event);
       return;
     }
+    // It can't wait in this order: the browser alone knows where it leads.
+    if (this.#putOff.length > 0 && event.isTrusted && event.key === 'Tab') return;
     this.events.onKeyDown?.(event);
     if (event.defaultPrevented) return;
     const chip = this.#chipToDelete(event.key);

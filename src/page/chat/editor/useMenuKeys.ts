@@ -4,6 +4,8 @@ import type { ChipEditor } from './ChipEditor.ts';
 interface MenuKeysOptions<Item> {
   editor: ChipEditor;
   items: Item[];
+  /** What is typed after the sign that has opened the menu. */
+  query: string;
   /** The item that what is typed asks for, which Enter takes. -1 when it may as well be text. */
   typedIndex: number;
   onPick(item: Item): void;
@@ -14,12 +16,14 @@ interface MenuKeysOptions<Item> {
 export function useMenuKeys<Item extends { key: string }>({
   editor,
   items,
+  query,
   typedIndex,
   onPick,
   onClose,
 }: MenuKeysOptions<Item>) {
-  const [chosen, setChosen] = useState<{ key: string; index: number } | null>(null);
-  const moveTo = (index: number) => setChosen({ key: items[index]!.key, index });
+  const [chosen, setChosen] = useState<{ key: string; index: number; isByKey: boolean } | null>(null);
+  const moveTo = (index: number, isByKey = chosen?.isByKey ?? false) =>
+    setChosen({ key: items[index]!.key, index, isByKey });
   const count = items.length;
   // The list may be another one meanwhile.
   const chosenIndex = chosen && items.findIndex(({ key }) => key === chosen.key);
@@ -47,6 +51,9 @@ export function useMenuKeys<Item extends { key: string }>({
     if (active) onPick(active);
     return active !== undefined;
   };
+  /** Whoever has only typed the sign goes on to the next field with Tab. */
+  const isPick = (event: KeyboardEvent) =>
+    isPlainTab(event) ? query !== '' || chosen?.isByKey : event.key === 'Enter' && !event.shiftKey;
   return {
     /** Of the menu; that of an item ends in its place. */
     id,
@@ -61,13 +68,17 @@ export function useMenuKeys<Item extends { key: string }>({
       if (count === 0) return false;
       // The caret leaves what the menu is about.
       if (['ArrowLeft', 'ArrowRight', 'Home', 'End'].includes(event.key)) onClose();
-      if (event.key === 'ArrowDown') moveTo((activeIndex + 1) % count);
-      else if (event.key === 'ArrowUp') moveTo((Math.max(activeIndex, 0) - 1 + count) % count);
+      if (event.key === 'ArrowDown') moveTo((activeIndex + 1) % count, true);
+      else if (event.key === 'ArrowUp') moveTo((Math.max(activeIndex, 0) - 1 + count) % count, true);
       else if (event.key === 'Escape') onClose();
-      else if (event.key !== 'Enter' || event.shiftKey || !pickActive()) return false;
+      else if (!isPick(event) || !pickActive()) return false;
       event.preventDefault();
       event.stopPropagation();
       return true;
     },
   };
+}
+
+export function isPlainTab({ key, shiftKey, ctrlKey, altKey, metaKey }: KeyboardEvent) {
+  return key === 'Tab' && !shiftKey && !ctrlKey && !altKey && !metaKey;
 }

@@ -61,6 +61,7 @@ export function useSlashMenu({ editor, commands, skills, actions, onAction }: Sl
   const keys = useMenuKeys({
     editor,
     items,
+    query: trigger?.query ?? '',
     typedIndex: trigger ? findTypedItem(items, trigger.query) : -1,
     onPick: pick,
     onClose: close,

@@ -194,8 +194,9 @@ test.each([
   await expect.poll(() => shown(app)).toMatch(/\^C\s[^]*[$#] /);
   await write(app, 'echo "$((5*5))"');
   await app.press('Enter');
-  await expect.poll(() => shown(app)).toContain('25');
-  expect(await shown(app)).not.toContain('42');
+  // In lines of their own: the prompt may hold any number.
+  await expect.poll(() => shown(app)).toMatch(/^25\s*$/m);
+  expect(await shown(app)).not.toMatch(/^42\s*$/m);
 });
 
 test('F10 opens the menu from a shell, and goes to a program that fills the screen', async () => {

@@ -1,4 +1,4 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
@@ -269,13 +269,80 @@ test('a panel whose terminal ended while it was hidden opens with a new one', as
   await expect.poll(() => shown(app)).toMatch(/[$#] /);
 });
 
-test('a terminal that is still starting leaves the keyboard to a message that is begun meanwhile', async () => {
+/** Loads the page anew. Its terminals are on their way until the answered function is called. */
+async function holdTerminals(app: RunningApp) {
+  await app.session.send('Fetch.enable', { patterns: [{ urlPattern: '*/TerminalSurface-*.js' }] });
+  await app.reload();
+  await app.waitFor('textbox', /^Message/);
+  return () => app.session.send('Fetch.disable');
+}
+
+const message = async (app: RunningApp) => (await app.text('textbox', /^Message/)).trim();
+
+test('a command that is written while its terminal is on its way reaches the shell whole', async () => {
   const app = await openHarbour();
-  // Typed sooner than a shell can start.
-  await Promise.all([app.press('Control+`'), app.press('T')]);
+  const release = await holdTerminals(app);
+  await app.press('Control+`');
+  await write(app, 'printf "%s\\n" ../harb');
+  for (const key of ['Tab', 'Enter']) await app.press(key);
+  await write(app, 'echo ');
+  const compose = (text: string) =>
+    app.session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+  await compose('tiế');
+  await release();
   await expect.poll(() => shown(app)).toMatch(/[$#] /);
+  await compose('tiến');
+  await write(app, 'tiếng');
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/^\.\.\/harbour\/\s[^]*^tiếng\s/m);
+  expect(await message(app)).toBe('');
+});
+
+test('a terminal that comes late leaves the keyboard to whoever has gone elsewhere, and runs no pasted lines', async () => {
+  const app = await openHarbour();
+  const release = await holdTerminals(app);
+  await app.evaluate(() => navigator.clipboard.writeText('echo one\necho $((6*7))\n'));
+  for (const key of ['Control+`', 'Control+Shift+V']) await app.press(key);
+  await app.click('textbox', /^Message/);
+  await app.press('T');
+  await release();
+  await expect.poll(() => shown(app)).toContain('echo one echo $((6*7))');
   await app.press('o');
-  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('To');
+  await expect.poll(() => message(app)).toBe('To');
+});
+
+test('a command for a terminal that can’t start goes nowhere, neither to the agent nor to the next one', async () => {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await sharedApp({ backendUrl });
+  const folder = await openProject(app, 'harbour');
+  await rename(folder, `${folder}-away`);
+  await app.press('Control+`');
+  await write(app, 'echo one');
+  await app.within('region', 'Terminals').waitFor('alert');
+  await write(app, '; echo two');
+  await app.press('Enter');
+  expect(await message(app)).toBe('');
+  await rename(`${folder}-away`, folder);
+  await app.click('button', 'New terminal');
+  await write(app, 'echo three');
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/^three\s/m);
+  expect(await shown(app)).not.toMatch(/one|two/);
+});
+
+test('a terminal that is shown again takes keys at once, and gives no program an answer twice', async () => {
+  const app = await openTerminal();
+  // It asks which terminal this is, and takes the answer itself.
+  await write(app, "printf '\\033[c'; read -rsn 7; echo asked");
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/^asked\s/m);
+  const release = await holdTerminals(app);
+  await app.press('Control+`');
+  await write(app, 'echo again');
+  await release();
+  await expect.poll(() => shown(app)).toMatch(/[$#] echo again\s*$/);
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/^again\s/m);
 });
 
 test.each(['Terminal', 'Side chat'])(

@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useReducer, useRef } from 'react';
+import { useCallback, useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
 import { ChevronDown, Plus, SquareTerminal } from 'lucide-react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { lastPathSegment } from '../../../protocol/workbench.ts';
@@ -11,7 +11,9 @@ import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import { useAppStore } from '../../state/useApp.ts';
 import { PanelTab } from '../PanelTab.tsx';
 import { PanelTabList } from '../PanelTabList.tsx';
+import { AwaitedTerminal } from './AwaitedTerminal.ts';
 import { isLightTheme } from './terminalTheme.ts';
+import type { TerminalSurface } from './TerminalSurface.ts';
 import { TerminalView } from './TerminalView.tsx';
 import './TerminalDock.css';
 
@@ -37,11 +39,8 @@ const LONGEST_SHOWN_TITLE = 22;
 
 /** The terminals at the bottom of the window, as tabs. Each conversation has a dock of its own: give it the id as key. */
 export function TerminalDock({ sessionId, visible, workspaceName, onHide }: TerminalDockProps) {
-  const { terminals, activeId, busy, error, create, choose, close } = useDockTerminals({
-    sessionId,
-    visible,
-    onHide,
-  });
+  const dock = useDockTerminals({ sessionId, visible, onHide });
+  const { terminals, activeId, busy, error, create, choose, close } = dock;
   const menu = useContextMenu<string>();
   const closeFromMenu = (ids: (chosen: string) => string[]) => () => {
     close(ids(menu.state!.target));
@@ -78,7 +77,7 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
           <Icon of={ChevronDown} />
         </IconButton>
       </div>
-      <div className="terminal-dock-body">
+      <div ref={dock.bodyRef} className="terminal-dock-body">
         {terminals.length === 0 && <p className="terminal-dock-note">{emptyText(sessionId, error)}</p>}
         {terminals.map(terminal => (
           <div
@@ -88,7 +87,11 @@ export function TerminalDock({ sessionId, visible, workspaceName, onHide }: Term
             aria-label={terminalDockTabTitle(terminal, workspaceName)}
             data-tab-panel={terminal.id}
           >
-            <TerminalView terminal={terminal} active={visible && terminal.id === activeId} />
+            <TerminalView
+              terminal={terminal}
+              active={visible && terminal.id === activeId}
+              onReady={surface => dock.onReady(terminal.id, surface)}
+            />
           </div>
         ))}
       </div>
@@ -143,18 +146,28 @@ function useDockTerminals({
     null,
     () => emptyDock(sessionId),
   );
-  const { terminals, busy } = state;
+  const { terminals, activeId, busy } = state;
   /** What has come of the panel since it was last opened. */
   const history = useRef<'new' | 'has started a terminal' | 'has shown terminals'>('new');
 
-  const { noteAsked, noteClosing } = useAppStore().workbench;
+  const { noteAsked, noteClosing, takesFocus } = useAppStore().workbench;
+  const bodyRef = useRef<HTMLDivElement>(null);
+  const [awaited] = useState(() => new AwaitedTerminal());
   const remove = useCallback(
     (ids: string[]) => {
       noteClosing(ids);
+      if (ids.includes(awaited.id)) awaited.fail();
       change(without(ids));
     },
-    [noteClosing],
+    [noteClosing, awaited],
   );
+  useLayoutEffect(() => {
+    // One that was there already has taken the focus.
+    if (visible && sessionId && takesFocus()) awaited.takeKeyboard(bodyRef.current!);
+  }, [visible, sessionId, takesFocus, awaited]);
+  useLayoutEffect(() => {
+    if (!busy) awaited.id ||= activeId;
+  }, [visible, busy, activeId, awaited]);
 
   useEffect(() => {
     const ended = new Set<string>();
@@ -207,6 +220,7 @@ function useDockTerminals({
         busy: null,
       }));
     } catch (error) {
+      awaited.fail();
       change({ busy: null, error: invokeErrorMessage(error, 'Failed to open a terminal.') });
     }
   };
@@ -222,8 +236,12 @@ function useDockTerminals({
 
   return {
     ...state,
+    bodyRef,
+    onReady(id: string, surface: TerminalSurface) {
+      if (id === awaited.id) void awaited.handOver(surface);
+    },
     create() {
-      noteAsked();
+      awaited.takeKeyboard(bodyRef.current!);
       void create();
     },
     choose(activeId: string, { takesFocus }: { takesFocus: boolean }) {

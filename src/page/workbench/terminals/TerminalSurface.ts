@@ -31,8 +31,11 @@ export class TerminalSurface {
   readonly #fitAddon = new FitAddon();
   readonly #stops: (() => void)[] = [];
   #active = false;
+  readonly #replayed: Promise<void>;
   #isReplayed = false;
   #isGone = false;
+  /** What the widget sends next is the user's. */
+  #isTyped = false;
   /** Output that came after the kept one was read, which has to be written first. */
   #waiting: string[] = [];
   #frame = 0;
@@ -70,15 +73,21 @@ export class TerminalSurface {
     if (!saysReadAloud()) this.#widget.textarea!.ariaDescription = READ_ALOUD_HINT;
     this.#widget.onData(data => {
       this.#blinkForAWhile();
-      if (this.#isReplayed) void orvanteelDesktop.writeTerminal({ id, data });
+      // Programs have got their answers from the view that was there when they asked.
+      const isAnswer = !this.#isReplayed && !this.#isTyped;
+      this.#isTyped = false;
+      if (!isAnswer) void orvanteelDesktop.writeTerminal({ id, data });
     });
-    this.#widget.onKey(() => this.#tellOfInput());
+    this.#widget.onKey(() => {
+      this.#isTyped = true;
+      this.#tellOfInput();
+    });
 
     // By the middle button, for one. The widget would take the text as it is.
     const pasted = (event: ClipboardEvent) => {
       event.preventDefault();
       event.stopPropagation();
-      this.#pasteText(event.clipboardData?.getData('text/plain') ?? '');
+      void this.#pasteText(event.clipboardData?.getData('text/plain') ?? '');
     };
     host.addEventListener('paste', pasted, { capture: true });
 
@@ -100,12 +109,12 @@ export class TerminalSurface {
       () => host.removeEventListener('mousemove', pointed, { capture: true }),
       () => host.removeEventListener('mousedown', pointed, { capture: true }),
       () => host.removeEventListener('paste', pasted, { capture: true }),
-      takeMethodInput(this.#widget),
+      takeMethodInput(this.#widget, this.type),
       onThemeChange(() => (this.#widget.options.theme = terminalTheme())),
     );
     void orvanteelWindow.reportTerminalDrawn({ id, length: 0 });
     void this.#followScreenReader();
-    void this.#replay();
+    this.#replayed = this.#replay();
   }
 
   dispose() {
@@ -154,7 +163,16 @@ export class TerminalSurface {
     void this.#followScreenReader();
   }
 
-  #pasteText(text: string) {
+  /** Sends this as keys would. */
+  readonly type = (text: string) => {
+    this.#isTyped = true;
+    this.#widget.input(text);
+  };
+
+  async #pasteText(text: string) {
+    // Until then it isn't known whether the shell tells pasted lines from typed ones, and would run them.
+    await this.#replayed;
+    if (this.#isGone) return;
     this.#widget.paste(withoutControls(text));
     this.#tellOfInput();
   }
@@ -171,8 +189,8 @@ export class TerminalSurface {
       return '';
     });
     if (this.#isGone) return;
-    if (text) this.#pasteText(text);
-    else if (fallback) this.#widget.input(fallback);
+    if (text) await this.#pasteText(text);
+    else if (fallback) this.type(fallback);
   }
 
   /** Perhaps one has come meanwhile, or was wanted in another terminal. */

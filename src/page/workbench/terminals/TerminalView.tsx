@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import type { TerminalRecord } from '../../../protocol/terminals.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { copyText } from '../../kit/text/useCopy.ts';
 import { useAppStore } from '../../state/useApp.ts';
 import type { TerminalSurface } from './TerminalSurface.ts';
@@ -11,12 +12,14 @@ interface TerminalViewProps {
   terminal: TerminalRecord;
   /** The user sees it. */
   active: boolean;
+  /** It can be written in. */
+  onReady?: (surface: TerminalSurface) => void;
 }
 
 /** Brings much code, of which the window needs nothing to start. */
 export const loadTerminalSurface = () => import('./TerminalSurface.ts');
 
-export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
+export function TerminalView({ terminal: { id }, active, onReady }: TerminalViewProps) {
   const { workbench } = useAppStore();
   const hostRef = useRef<HTMLDivElement>(null);
   const [surface, setSurface] = useState<TerminalSurface | null>(null);
@@ -39,6 +42,10 @@ export function TerminalView({ terminal: { id }, active }: TerminalViewProps) {
     surface?.setActive(active);
     if (surface && active && workbench.takesFocus()) surface.focus();
   }, [workbench, surface, active]);
+  const ready = useLatest(onReady);
+  useLayoutEffect(() => {
+    if (surface) ready.current?.(surface);
+  }, [ready, surface]);
 
   const choose = (action: (surface: TerminalSurface) => void) => () => {
     menu.close();

@@ -10,7 +10,7 @@ export const isTakenByMethod = (event: KeyboardEvent) => event.keyCode === 229;
  * later step for that: when the next word has already begun, it finds too much or nothing. So it is told of no composing,
  * and mustn't handle the keys that such a method has taken.
  */
-export function takeMethodInput(widget: Terminal): () => void {
+export function takeMethodInput(widget: Terminal, type: (text: string) => void): () => void {
   const terminal = widget.element!;
   const field = widget.textarea!;
   const preview = terminal.querySelector<HTMLElement>('.composition-view')!;
@@ -35,7 +35,7 @@ export function takeMethodInput(widget: Terminal): () => void {
     preview.classList.toggle('active', isComposing);
     if (event.type === 'compositionstart') widget.scrollToBottom();
     placePreview();
-    if (!isComposing && event.data) widget.input(event.data);
+    if (!isComposing && event.data) type(event.data);
   };
   const onKeyDown = (event: KeyboardEvent) => {
     isTaken = isTakenByMethod(event);
@@ -55,9 +55,9 @@ export function takeMethodInput(widget: Terminal): () => void {
     if (isComposing || isOfKey) return;
     if (event.inputType === 'insertText' && event.data) {
       event.stopPropagation();
-      widget.input(event.data);
+      type(event.data);
     } else if (isTaken && event.inputType.startsWith('delete')) {
-      widget.input(BACKSPACE.repeat(Math.max(0, lengthBefore - field.value.length)));
+      type(BACKSPACE.repeat(Math.max(0, lengthBefore - field.value.length)));
     }
   };
 

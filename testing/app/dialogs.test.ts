@@ -276,6 +276,26 @@ test('a typed path can be opened at once, a missing one cannot', async () => {
   expect(await answers(app, 1)).toEqual([folder]);
 });
 
+test('a path that is typed where one filters goes on in its own field', async () => {
+  const folder = await folderForTest();
+  for (const [typed, whole] of [
+    ['~/', '~/work'],
+    ['c:\\', 'c:\\work'],
+    ['\\\\', '\\\\work'],
+  ] as const) {
+    await ask(app, 'pickFolder', 'Open repository');
+    await app.type('combobox', 'Filter folders', typed);
+    await app.session.send('Input.insertText', { text: 'work' });
+    expect(await app.waitFor('textbox', 'Path')).toMatchObject({ value: whole, focused: true });
+    expect(await app.waitFor('combobox', 'Filter folders')).toMatchObject({ value: '' });
+    await app.click('button', 'Cancel');
+  }
+  await ask(app, 'pickFolder', 'Open repository');
+  await app.type('combobox', 'Filter folders', folder);
+  await app.press('Control+Enter');
+  expect(await answers(app, 4)).toEqual([null, null, null, folder]);
+});
+
 test('text is copied through the page', async () => {
   await app.evaluate(() => orvanteelDesktop.do('copyText', 'a link "with" signs €'));
   await expect.poll(() => app.evaluate('navigator.clipboard.readText()')).toBe('a link "with" signs €');

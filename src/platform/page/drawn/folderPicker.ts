@@ -7,6 +7,8 @@ type Folder = FolderListing['folders'][number];
 
 const ROW_HEIGHT = 30;
 const LIST_PADDING = 8;
+/** Hardly any folder's name begins like this. */
+const PATH_START = /^(\/|~\/|[a-z]:\\|\\\\)/i;
 
 /** Resolves with the path of the folder chosen, or null. */
 export async function pickFolder(
@@ -122,7 +124,10 @@ class FolderPicker {
     // One goes up several folders, and into one by a double click.
     for (const steps of [this.#up, this.#list]) steps.dataset.steps = '';
     this.#filter.autofocus = true;
-    onUser(this.#filter, 'input', () => this.#refresh());
+    onUser(this.#filter, 'input', () => {
+      if (PATH_START.test(this.#filter.value)) this.#goOnInPath();
+      else this.#refresh();
+    });
     onUser(this.#path, 'input', () => (this.#choose.disabled = false));
     onUser(this.#hidden, 'change', () => this.#refresh(this.#selectedFolder()?.name));
     this.#list.addEventListener('scroll', () => this.#draw());
@@ -224,6 +229,17 @@ class FolderPicker {
       path.slice(Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1),
     );
     this.#filter.focus();
+  }
+
+  /** What is typed where the folders are filtered is a path. */
+  #goOnInPath() {
+    const { value, selectionStart } = this.#filter;
+    this.#filter.value = '';
+    this.#refresh();
+    this.#path.value = value;
+    this.#path.focus();
+    this.#path.setSelectionRange(selectionStart, selectionStart);
+    this.#choose.disabled = false;
   }
 
   /** Whoever has mistyped it stays there. */

@@ -231,6 +231,29 @@ test('files are created, renamed and found where the user works', async () => {
   await expect.poll(() => app.within('region', 'Files').text('status')).toBe('2 matching lines in 2 files');
 });
 
+test('a line that was found is selected where it stands by now, and none in place of one that isn’t shown', async () => {
+  await showFolder({
+    'a.txt': 'one\ntwo\nebb here\nfour',
+    'long.txt': `flow here\n${'more\n'.repeat(120_000)}flow there`,
+  });
+  const selected = () => app.evaluate(() => getSelection()!.toString());
+  await app.click('treeitem', 'a.txt');
+  await app.click('textbox', 'a.txt');
+  await press('Control+Home', 'x', 'Enter', 'ArrowDown', 'ArrowDown', 'y', 'Enter');
+  await app.click('button', 'Search inside files');
+  await app.fill('textbox', 'Search inside files', 'ebb');
+  await app.click('button', /ebb here/);
+  await expect.poll(selected).toBe('ebb here');
+  await press('!');
+  await expect.poll(shownText).toEqual(['x', 'one', 'two', 'y', '!', 'four']);
+
+  await app.fill('textbox', 'Search inside files', 'flow');
+  await app.click('button', /flow here/);
+  await expect.poll(selected).toBe('flow here');
+  await app.click('button', /flow there/);
+  await expect.poll(selected).toBe('');
+});
+
 test('the arrow keys lead through the tree, and each row tells its place, however many are out of view', async () => {
   const names = Array.from({ length: 300 }, (_, index) => `file-${index + 100}.txt`);
   await showFolder(Object.fromEntries([...names, 'src/lib/a.ts', 'src/b.ts'].map(name => [name, ''])));

@@ -1,8 +1,14 @@
 import { useLayoutEffect, useRef } from 'react';
 import { useLatest } from '../../kit/react/useLatest.ts';
-import { FileEditor, type EditedFile, type EditorHost, type EditorLocation } from './FileEditor.ts';
+import {
+  FileEditor,
+  type EditedFile,
+  type EditorHost,
+  type EditorLocation,
+  type SavedText,
+} from './FileEditor.ts';
 
-interface CodeEditorProps extends EditedFile, EditorHost {
+interface CodeEditorProps extends EditedFile, EditorHost, SavedText {
   /** Undo, selection and place belong to it, and last as long as this object. */
   editorKey: object;
   location?: EditorLocation;
@@ -13,7 +19,7 @@ const editors = new WeakMap<object, FileEditor>();
 export function CodeEditor(props: CodeEditorProps) {
   const { editorKey, content, relativePath, editable, location } = props;
   const parentRef = useRef<HTMLDivElement>(null);
-  const host = useLatest<EditorHost>(props);
+  const latest = useLatest<EditorHost & SavedText>(props);
 
   useLayoutEffect(() => {
     const file = { content, relativePath, editable };
@@ -24,14 +30,14 @@ export function CodeEditor(props: CodeEditorProps) {
   useLayoutEffect(() => {
     const editor = editors.get(editorKey)!;
     editor.show(parentRef.current!, {
-      onChange: (text, before) => host.current.onChange(text, before),
-      onSave: () => host.current.onSave(),
+      onChange: (text, before) => latest.current.onChange(text, before),
+      onSave: () => latest.current.onSave(),
     });
     return () => editor.hide();
-  }, [editorKey, host]);
+  }, [editorKey, latest]);
   useLayoutEffect(() => {
-    if (location) editors.get(editorKey)!.showLine(location);
-  }, [editorKey, location]);
+    if (location) editors.get(editorKey)!.showLine(location, latest.current);
+  }, [editorKey, location, latest]);
 
   return <div ref={parentRef} className="code-editor" />;
 }

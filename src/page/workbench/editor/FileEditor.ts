@@ -29,7 +29,7 @@ import { changeTextForm, keptTextForm } from './keptTextForm.ts';
 import { ownLetters } from './ownLetters.ts';
 import { scrollThumb } from './scrollThumb.ts';
 import { searchAsTyped } from './searchAsTyped.ts';
-import { textChanges } from './textChanges.ts';
+import { carriedOver, textChanges } from './textChanges.ts';
 import { fileText, shownLineNumber, shownText, textFormOf } from './textForm.ts';
 
 /** The editor's own begin with small letters, unlike everything else in the window. */
@@ -49,6 +49,13 @@ export interface EditedFile {
   content: string;
   relativePath: string;
   editable: boolean;
+}
+
+/** What stands on the disk. */
+export interface SavedText {
+  savedContent: string;
+  /** It goes on there. */
+  truncated?: boolean;
 }
 
 export interface EditorHost {
@@ -130,19 +137,29 @@ export class FileEditor {
     }
   }
 
-  showLine(location: EditorLocation) {
+  showLine(location: EditorLocation, saved: SavedText) {
     if (location === this.#shownLocation) return;
     this.#shownLocation = location;
-    if (location.line !== undefined) {
-      const { doc } = this.#currentState;
-      const number = shownLineNumber(location.line, this.#currentState.field(keptTextForm));
-      const { from, to } = doc.line(Math.min(Math.max(number, 1), doc.lines));
-      this.#dispatch({
-        selection: { anchor: from, head: to },
-        effects: EditorView.scrollIntoView(from, { y: 'center' }),
-      });
-    }
+    if (location.line !== undefined) this.#selectLine(location.line, saved);
     focusAsked(location.askedAt, () => this.#focus(location));
+  }
+
+  /** Whoever has found it knows nothing of what was typed since. */
+  #selectLine(line: number, { savedContent, truncated }: SavedText) {
+    const { doc, selection } = this.#currentState;
+    const form = textFormOf(savedContent);
+    const saved = this.#currentState.toText(shownText(savedContent, form));
+    const number = shownLineNumber(line, form);
+    if (truncated && number > saved.lines)
+      return this.#dispatch({ selection: { anchor: selection.main.head } });
+    const { to } = saved.line(Math.min(Math.max(number, 1), saved.lines));
+    const changes = textChanges(saved.toString(), doc.toString());
+    // Where it began, a line that was written above it may begin by now.
+    const { from, to: end } = doc.lineAt(carriedOver(saved, doc, changes)(to));
+    this.#dispatch({
+      selection: { anchor: from, head: end },
+      effects: EditorView.scrollIntoView(from, { y: 'center' }),
+    });
   }
 
   #leaveSearch(view: EditorView) {
@@ -186,22 +203,7 @@ export class FileEditor {
     const { doc, selection } = this.#currentState;
     const next = this.#currentState.toText(shownText(content, form));
     const changes = textChanges(doc.toString(), next.toString());
-    // Within a changed part the line number is the best guess.
-    const moved = (at: number) => {
-      let shift = 0;
-      for (const { from, to, start, end } of changes) {
-        if (at <= from) break;
-        if (at < to) {
-          const { number, from: lineStart } = doc.lineAt(at);
-          const line = next.line(
-            Math.min(next.lineAt(start).number + number - doc.lineAt(from).number, next.lineAt(end).number),
-          );
-          return Math.min(line.from + at - lineStart, line.to);
-        }
-        shift = end - to;
-      }
-      return at + shift;
-    };
+    const moved = carriedOver(doc, next, changes);
     const top = this.#view ? this.#view.lineBlockAtHeight(this.#view.scrollDOM.scrollTop).from : 0;
     this.#dispatch({
       changes: changes.map(({ from, to, start, end }) => ({ from, to, insert: next.slice(start, end) })),

@@ -36,6 +36,8 @@ interface FilePreviewPaneProps {
   workspaceRoot: string;
   /** What stands in the tab, with what was typed. */
   content?: string;
+  /** Without it, as the preview has it. */
+  savedContent?: string;
   error?: string;
   mode: 'preview' | 'source';
   location?: EditorLocation;
@@ -85,6 +87,8 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
       <CodeEditor
         editorKey={editorKey}
         content={content}
+        savedContent={props.savedContent ?? preview.content}
+        truncated={truncated}
         relativePath={relativePath}
         editable={!truncated && !readOnly}
         location={location}

@@ -1,3 +1,4 @@
+import type { Text } from '@codemirror/state';
 import { diffArrays } from 'diff';
 
 /** Beyond it, one change that covers all others will do. */
@@ -35,6 +36,25 @@ export function textChanges(old: string, next: string): TextChange[] {
     if (!removed) start += length;
   }
   return changes.map(each => narrowed(old, next, each));
+}
+
+/** Answers where a place in the old text is in the new one. Within a changed part the line number is the best guess. */
+export function carriedOver(old: Text, next: Text, changes: TextChange[]) {
+  return (at: number): number => {
+    let shift = 0;
+    for (const { from, to, start, end } of changes) {
+      if (at <= from) break;
+      if (at < to) {
+        const { number, from: lineStart } = old.lineAt(at);
+        const line = next.line(
+          Math.min(next.lineAt(start).number + number - old.lineAt(from).number, next.lineAt(end).number),
+        );
+        return Math.min(line.from + at - lineStart, line.to);
+      }
+      shift = end - to;
+    }
+    return at + shift;
+  };
 }
 
 /** Each with its line break. */

@@ -283,7 +283,9 @@ test('whoever looks at a file writes on in their message, also after a search, a
     else await panel.click('button', 'close');
     await write('?');
   }
-  await expect.poll(message).toBe('Why???');
+  await files.click('treeitem', 'a.txt');
+  await write(' So');
+  await expect.poll(message).toBe('Why??? So');
   expect(await panel.text('textbox', 'a.txt')).toBe('ebb');
 });
 

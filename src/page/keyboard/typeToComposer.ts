@@ -13,20 +13,32 @@ const MESSAGE = '.chat-input';
 /** Who goes to a button of the editor's search is still searching there. */
 const SEARCH_BUTTON = '.cm-panel button';
 
+/** The row of a tree that was just pressed with the mouse. */
+let pressedRow: Element | null = null;
+addEventListener(
+  'pointerdown',
+  ({ target }) => (pressedRow = target instanceof Element ? target.closest('[role="treeitem"]') : null),
+  true,
+);
+
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key
  *  for a composer that isn't there yet. */
 export function useTypingToComposer(typeAhead: (key: string) => boolean, dismissOverlay: () => void) {
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
       const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
-      if (metaKey || ctrlKey || altKey || defaultPrevented || key === 'Shift') return;
+      if (key === 'Shift') return;
       const focused = document.activeElement;
+      // Who was writing a message has only looked there: a space belongs to the next word, and would lead that into a file.
+      const writesOn = pressedRow !== null && focused === pressedRow && begunMessage() !== null;
+      pressedRow = null;
+      if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       if (focused?.matches(`${OTHER_TAKERS}, ${SEARCH_BUTTON}`) || document.querySelector(OPEN_LAYER)) return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
       if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();
       // An input method that has taken the key goes on writing where the focus was then.
       const beginsWord =
-        key === 'Process' ? /^(?:Key|Digit)/.test(code) : [...key].length === 1 && key !== ' ';
+        key === 'Process' ? /^(?:Key|Digit)/.test(code) : [...key].length === 1 && (key !== ' ' || writesOn);
       if (isEditing || !beginsWord || !document.querySelector(COMPOSER)) return;
       // A pane may lie over it.
       flushSync(dismissOverlay);

@@ -57,6 +57,10 @@ export interface WorkspaceChangeEvent {
   workspaceRoot: string;
   /** Absolute. Those in the workspace lie below its real path, whatever links led there. */
   changedPaths: string[];
+  /** More is being written, so a file that is missing may be about to come back. All is told again once things are quiet. */
+  isUnderWay?: true;
+  /** Things are quiet, and all of it was told while it was under way. */
+  isKnown?: true;
   /** The folder was deleted, moved or replaced, or can't be watched any more. This watch tells nothing from now on. */
   isOver?: true;
 }

@@ -208,7 +208,9 @@ export class OpenFiles {
   readonly reloadDiscarded = async (root: string, relativePaths: string[]) => {
     this.noteChanges();
     const discarded = new Set(relativePaths);
-    await this.#readAgain(root, ({ preview }) => discarded.has(preview.relativePath), DISCARDED_WARNING);
+    await this.#readAgain(root, ({ preview }) => discarded.has(preview.relativePath), {
+      warning: DISCARDED_WARNING,
+    });
   };
 
   /** Whoever shows the workspace reads it anew. */
@@ -238,17 +240,18 @@ export class OpenFiles {
     );
   };
 
-  readonly #onWorkspaceChanged = ({ changedPaths }: WorkspaceChangeEvent) => {
-    this.noteChanges();
+  readonly #onWorkspaceChanged = ({ changedPaths, isUnderWay, isKnown }: WorkspaceChangeEvent) => {
+    if (!isKnown) this.noteChanges();
     const paths = changedPaths.map(path => path.replaceAll('\\', '/'));
     const root = workspaceRoot(this.#app.get());
-    void this.#readAgain(root, ({ preview: { relativePath } }) => {
+    const isChanged = ({ preview: { relativePath } }: FileTab) => {
       // Of a folder that was moved, nobody tells what was in it.
       const places = [...relativePath.matchAll(/\/|$/g)].map(
         ({ index }) => `/${relativePath.slice(0, index)}`,
       );
       return paths.length === 0 || paths.some(path => places.some(place => path.endsWith(place)));
-    });
+    };
+    void this.#readAgain(root, isChanged, { keepsMissing: isUnderWay });
   };
 
   /** As `read`, also when the file was renamed while another conversation was shown. */
@@ -278,7 +281,11 @@ export class OpenFiles {
   }
 
   /** The open files of the workspace that the choice falls on. */
-  async #readAgain(root: string, isChosen: (tab: FileTab) => boolean, warning?: string) {
+  async #readAgain(
+    root: string,
+    isChosen: (tab: FileTab) => boolean,
+    { warning, keepsMissing = false }: { warning?: string; keepsMissing?: boolean } = {},
+  ) {
     const id = workbenchId(this.#app.get());
     const files = (this.#app.recordOf(id).workbench?.tabs ?? []).filter(
       (tab): tab is FileTab =>
@@ -289,7 +296,10 @@ export class OpenFiles {
     this.#app.workbench.change(
       workbench =>
         files.reduce(
-          (changed, file, index) => takeFileRead(changed, file, previews[index], warning),
+          (changed, file, index) =>
+            previews[index] || !keepsMissing
+              ? takeFileRead(changed, file, previews[index], warning)
+              : changed,
           workbench,
         ),
       id,

@@ -197,14 +197,17 @@ test('a file closes when it or a folder around it has gone from the disk', async
       fileTab({ workspaceRoot: '/project', workspaceName: '' }, 'b.ts', file('b.ts') as never),
     ),
   );
-  const change = async (path: string) => {
-    desktop.tell('onWorkspaceChanged', { watchId: 'watch', workspaceRoot: '/project', changedPaths: [path] });
+  const change = async (path: string, state = {}) => {
+    const told = { watchId: 'watch', workspaceRoot: '/project', changedPaths: [path], ...state };
+    desktop.tell('onWorkspaceChanged', told);
     await settled();
     return app.recordOf('a').workbench!.tabs.map(({ title }) => title);
   };
   gone.add('src/lib/a.ts');
   expect(await change('/real/project/src')).toEqual(['b.ts']);
   gone.add('b.ts');
+  // It may be written anew just then.
+  expect(await change('/real/project/b.ts', { isUnderWay: true })).toEqual(['b.ts']);
   expect(await change('/real/project/b.ts')).toEqual([]);
 });
 

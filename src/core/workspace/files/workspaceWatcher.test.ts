@@ -1,8 +1,8 @@
 import { execFile, execFileSync } from 'node:child_process';
-import { mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
+import { appendFile, mkdir, mkdtemp, realpath, rm, symlink, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { setTimeout as delay } from 'node:timers/promises';
+import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import type { WorkspaceChangeEvent } from '../../../protocol/workspaceFiles.ts';
@@ -40,6 +40,51 @@ test('reports each change once to every subscriber, by the root that it gave', a
   watcher.unwatch(first.watchId);
   await delay(1500);
   expect(events).toHaveLength(3);
+});
+
+test('tells now and then of what is written all the time, and everything once it is quiet', async ({
+  signal,
+}) => {
+  const { root, watcher, events, observed } = await startedWatcher();
+  const [steady, hasty] = [join(root, 'a.txt'), join(root, 'b.txt')];
+  for (const path of [steady, hasty]) await writeFile(path, '');
+  await age(root);
+  const { watchId } = await watcher.watch(root);
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'performance'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const until = async (isTrue: () => boolean) => {
+    while (!isTrue()) await nextTurn(undefined, { signal });
+  };
+  const writeFor = async (path: string, duration: number, pause: number) => {
+    for (let time = 0; time < duration; time += pause) {
+      observed.length = 0;
+      await appendFile(path, '1');
+      await until(() => observed.length > 0);
+      await vi.advanceTimersByTimeAsync(pause);
+    }
+  };
+  const told = { watchId, workspaceRoot: root };
+  await writeFor(steady, 2800, 400);
+  expect(events).toEqual([]);
+  await writeFor(steady, 400, 400);
+  await until(() => events.length === 1);
+  expect(events[0]).toEqual({ ...told, changedPaths: [steady], isUnderWay: true });
+
+  await writeFor(hasty, 29_000, 80);
+  expect(events).toHaveLength(1);
+  await writeFor(hasty, 1200, 80);
+  await until(() => events.length === 2);
+  expect(events[1]).toEqual({ ...told, changedPaths: [hasty], isUnderWay: true });
+
+  await writeFor(steady, 1000, 1000);
+  await until(() => events.length === 3);
+  expect(events[2]).toEqual({ ...told, changedPaths: [steady, hasty] });
+
+  await writeFor(steady, 3200, 400);
+  await until(() => events.length === 4);
+  await vi.advanceTimersByTimeAsync(1000);
+  await until(() => events.length === 5);
+  expect(events[4]).toEqual({ ...told, changedPaths: [steady], isKnown: true });
 });
 
 test.runIf(process.platform === 'linux')(

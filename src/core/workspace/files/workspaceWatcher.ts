@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, join, relative, resolve, sep } from 'node:path';
+import { setImmediate as noticesRead } from 'node:timers/promises';
 import type { WorkspaceChangeEvent } from '../../../protocol/workspaceFiles.ts';
 import { withoutLineEnd } from '../../tools/consent/lookingGit.ts';
 import { isOutsideWorkspace, toPosix } from '../../tools/toolPaths.ts';
@@ -9,11 +10,22 @@ import { GeneratedPaths } from './generatedFolders.ts';
 import { runGit } from '../runGit.ts';
 import { resolveWorkspacePath } from './workspaceFiles.ts';
 
-const WATCH_DEBOUNCE_MS = 1000;
+/** Things are quiet when nothing has changed for so long. */
+const QUIET_MS = 1000;
+/** Some programs never leave it quiet. What has waited this long is told at their next pause… */
+const LONG_WAIT_MS = 3000;
+const PAUSE_MS = 100;
+/** …or without any. */
+const LONGEST_WAIT_MS = 30_000;
 /** Whoever asks for a watch has read the folder a moment before, and the times of files can be a little behind. */
 const READ_BEFORE_MS = 500;
 /** Changes below folders of these names, at any depth, never concern a search for files. */
 const NEVER_SEARCHED = ['.git', '.orvanteel'];
+
+/** When changes are told: things are quiet, they pause after a long time, or have not done that for too long. */
+type Moment = 'quiet' | 'pause' | 'late';
+
+type ChangeState = Pick<WorkspaceChangeEvent, 'isUnderWay' | 'isKnown' | 'isOver'>;
 
 /** What is watched for all subscribers of one folder. */
 interface WatchRecord {
@@ -25,13 +37,17 @@ interface WatchRecord {
   generated: GeneratedPaths;
   /** Watch ids. */
   subscribers: Set<string>;
-  /** Waiting to be reported. */
+  /** Since things were quiet last. */
   changedPaths: Set<string>;
-  timer?: NodeJS.Timeout;
+  /** Those of them that nobody has been told of. */
+  untoldPaths: Set<string>;
+  /** When the first of those came, by `performance.now()`. */
+  untoldSince: number;
+  timers: Partial<Record<Moment, NodeJS.Timeout>>;
   error?: Error;
 }
 
-/** Reports changes on disk, to each subscriber once things have been quiet for a second. */
+/** Reports changes on disk to each subscriber, once things have been quiet for a second; and now and then while they aren't. */
 export class WorkspaceWatcher {
   readonly #emit: (event: WorkspaceChangeEvent) => void;
   readonly #observeChange: (workspaceRoot: string, changedPath: string) => void;
@@ -60,6 +76,8 @@ export class WorkspaceWatcher {
     const record = present ?? (await this.#createRecord(rootPath));
     const watchId = randomUUID();
     record.subscribers.add(watchId);
+    // What the others have been told is news to whoever comes now.
+    record.untoldPaths = new Set(record.changedPaths);
     this.#subscriptions.set(watchId, { workspaceRoot, record });
     // Nobody has seen what changed until now, so a search has to look at everything again.
     if (!present) this.#observeChange(workspaceRoot, resolve(workspaceRoot));
@@ -109,6 +127,9 @@ export class WorkspaceWatcher {
       generated: await GeneratedPaths.of(rootPath),
       subscribers: new Set(),
       changedPaths: new Set(),
+      untoldPaths: new Set(),
+      untoldSince: 0,
+      timers: {},
     };
     try {
       for (const target of await collectWatchTargets(rootPath)) {
@@ -154,6 +175,7 @@ export class WorkspaceWatcher {
       if (record.generated.names.includes(names[0]!)) return;
     }
     record.changedPaths.add(path);
+    record.untoldPaths.add(path);
     // Until everything is watched, nobody has subscribed.
     if (this.#isOpen(record)) this.#reportSoon(record);
   }
@@ -167,24 +189,47 @@ export class WorkspaceWatcher {
   }
 
   #reportSoon(record: WatchRecord) {
-    clearTimeout(record.timer);
-    record.timer = setTimeout(() => void this.#report(record), WATCH_DEBOUNCE_MS).unref();
+    const { timers } = record;
+    const now = performance.now();
+    if (!timers.late) record.untoldSince = now;
+    const reportIn = (delay: number, moment: Moment) => {
+      clearTimeout(timers[moment]);
+      timers[moment] = setTimeout(() => void this.#report(record, moment), delay).unref();
+    };
+    reportIn(QUIET_MS, 'quiet');
+    reportIn(Math.max(PAUSE_MS, record.untoldSince + LONG_WAIT_MS - now), 'pause');
+    if (!timers.late) reportIn(LONGEST_WAIT_MS, 'late');
   }
 
-  async #report(record: WatchRecord) {
+  async #report(record: WatchRecord, moment: Moment) {
+    const { quiet } = record.timers;
     const isInPlace = (await areInPlace(record.folders)) && (await areWatchedAsIgnored(record));
+    // While this process was busy it has noticed nothing, though others may have gone on writing.
+    await noticesRead();
     if (!this.#isOpen(record)) return;
-    if (!isInPlace) this.#end(record);
-    // What came during that look may have been told already.
-    else if (record.changedPaths.size > 0) this.#tell(record);
+    if (!isInPlace) return this.#end(record);
+    const hasMore = quiet !== record.timers.quiet;
+    if (hasMore && moment !== 'late') return;
+    const { untoldPaths } = record;
+    if (moment === 'quiet') this.#tellAll(record, untoldPaths.size === 0 ? { isKnown: true } : {});
+    // Another moment may have come during that look.
+    else if (untoldPaths.size > 0) this.#tell(record, untoldPaths, { isUnderWay: true });
   }
 
-  #tell(record: WatchRecord, end?: { isOver: true }) {
-    const changedPaths = [...record.changedPaths].sort();
+  #tellAll(record: WatchRecord, state: ChangeState) {
+    this.#tell(record, record.changedPaths, state);
     record.changedPaths.clear();
+  }
+
+  #tell(record: WatchRecord, paths: Set<string>, state: ChangeState) {
+    const changedPaths = [...paths].sort();
+    record.untoldPaths.clear();
+    clearTimeout(record.timers.pause);
+    clearTimeout(record.timers.late);
+    record.timers.late = undefined;
     for (const watchId of record.subscribers) {
       const { workspaceRoot } = this.#subscriptions.get(watchId)!;
-      this.#emit({ watchId, workspaceRoot, changedPaths, ...end });
+      this.#emit({ watchId, workspaceRoot, changedPaths, ...state });
     }
   }
 
@@ -196,13 +241,13 @@ export class WorkspaceWatcher {
   /** Its subscribers can begin a new one. */
   #end(record: WatchRecord) {
     if (!this.#isOpen(record)) return;
-    this.#tell(record, { isOver: true });
+    this.#tellAll(record, { isOver: true });
     this.#close(record);
   }
 
   #close(record: WatchRecord) {
     this.#recordsByRoot.delete(record.rootPath);
-    clearTimeout(record.timer);
+    for (const timer of Object.values(record.timers)) clearTimeout(timer);
     for (const watchId of record.subscribers) this.#subscriptions.delete(watchId);
     record.subscribers.clear();
     stopWatching(record);

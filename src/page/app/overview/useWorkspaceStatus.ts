@@ -63,7 +63,11 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
 
   useEffect(
     () =>
-      watched && hasBegun ? watchWorkspace(orvanteelDesktop, workspaceRoot, () => void refresh()) : undefined,
+      watched && hasBegun
+        ? watchWorkspace(orvanteelDesktop, workspaceRoot, ({ isKnown }) => {
+            if (!isKnown) void refresh();
+          })
+        : undefined,
     [watched, hasBegun, workspaceRoot, refresh],
   );
 

@@ -140,6 +140,38 @@ test('the agent works in a page beside the chat until the user takes over', asyn
   await again.finish();
 });
 
+test('the page that the agent opens comes also if its user presses into it before the server has answered', async () => {
+  const { app, beginTurn } = await startAgent();
+  const { use, finish } = await beginTurn();
+  const asked: string[] = [];
+  let answer = () => {};
+  const site = await startSite(({ url }, response) => {
+    asked.push(url!);
+    answer = () => response.setHeader('content-type', 'text/html').end(`<title>Came ${url}</title>`);
+  });
+  onTestFinished(() => site.stop());
+  const opening = use('browser_navigate', { url: `${site.address}/pressed` });
+  await expect.poll(() => asked).toContain('/pressed');
+  const at = await app.evaluate(() => {
+    const { x, y } = document.querySelector('orvanteel-guest')!.getBoundingClientRect();
+    return { x: x + 90, y: y + 90, button: 'left', clickCount: 1 };
+  });
+  for (const type of ['mousePressed', 'mouseReleased'])
+    await app.session.send('Input.dispatchMouseEvent', { type, ...at });
+  expect(await opening).toBe('The user took over the browser.');
+  answer();
+  await app.waitFor('tab', 'Came /pressed');
+  await finish();
+
+  const next = await beginTurn();
+  void next.use('browser_navigate', { url: `${site.address}/stopped` }).catch(() => {});
+  await expect.poll(() => asked).toContain('/stopped');
+  await app.click('button', 'Stop response');
+  await app.waitFor('button', 'Send message');
+  await app.waitFor('button', 'Reload');
+  expect(await app.findAll('tab', /^Came/)).toMatchObject([{ name: 'Came /pressed' }]);
+});
+
 test('scripts that run before the page reach the frames of the origins that the agent names', async () => {
   const { app, beginTurn } = await startAgent();
   const { use, finish } = await beginTurn();

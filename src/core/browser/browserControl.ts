@@ -1,4 +1,5 @@
 import type { BrowserControlState } from '../../protocol/browser.ts';
+import type { GuestPage } from '../../protocol/guestPage.ts';
 
 interface Control {
   /** The tab that the conversation holds. No other conversation may hold it too. */
@@ -7,6 +8,18 @@ interface Control {
   running: boolean;
   /** The user has taken over. */
   blocked: boolean;
+}
+
+/** Why an operation of the agent's has ended. */
+export class TakenOverError extends Error {
+  constructor() {
+    super('The user took over the browser.');
+  }
+}
+
+/** An operation that was loading a page has ended. Whoever takes over wants to see what is on its way. */
+export function stopLoading(page: GuestPage, signal: AbortSignal) {
+  if (!(signal.reason instanceof TakenOverError)) page.stop();
 }
 
 /** Who may use the browser: for each conversation whether its agent is at work there, which tab it holds, and whether

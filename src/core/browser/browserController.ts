@@ -1,7 +1,7 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { abortable } from './abortable.ts';
 import type { BrowserBackend, BrowserToolResult } from './browserBackend.ts';
-import { BrowserControl } from './browserControl.ts';
+import { BrowserControl, TakenOverError } from './browserControl.ts';
 import { BrowserReferences } from './browserReferences.ts';
 import { signalWithTimeout } from '../signalWithTimeout.ts';
 import {
@@ -207,7 +207,7 @@ export class BrowserController implements BrowserBackend {
   takeover(sessionId: string) {
     this.assertSession(sessionId);
     this.control.takeover(sessionId);
-    this.#operationBySession.get(sessionId)?.abort(new Error('The user took over the browser.'));
+    this.#operationBySession.get(sessionId)?.abort(new TakenOverError());
     this.references.clearSession(sessionId);
     void this.#cleanUp(sessionId);
   }

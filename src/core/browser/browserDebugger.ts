@@ -1,5 +1,6 @@
 import { setTimeout as sleep } from 'node:timers/promises';
 import { abortable } from './abortable.ts';
+import { stopLoading } from './browserControl.ts';
 import type { DebuggerDomain, DebuggerHandle, EmulatedMedia } from './debuggerHandle.ts';
 import type { GuestPage } from '../../protocol/guestPage.ts';
 import { cutText } from '../../protocol/values.ts';
@@ -44,7 +45,7 @@ export class BrowserDebugger {
     signal.throwIfAborted();
     call.assertTarget?.();
     const session = this.#acquire(call);
-    const stopWork = () => session.stopWork(method);
+    const stopWork = () => session.stopWork(method, signal);
     signal.addEventListener('abort', stopWork, { once: true });
     try {
       const handle = new CallHandle(session, call, () => this.#isCurrent(session));
@@ -190,9 +191,9 @@ class DebuggerSession {
   }
 
   /** The call that was doing this has been stopped. */
-  stopWork(method: string | undefined) {
+  stopWork(method: string | undefined, signal: AbortSignal) {
     if (!this.isAttached) return;
-    if (method === 'Page.reload') this.guest.stop();
+    if (method === 'Page.reload') stopLoading(this.guest, signal);
     if (method === 'Runtime.evaluate') this.#stopping = this.#stopScript().catch(() => {});
     else if (this.#runningScripts.size > 0) this.#stopping = this.#stopStuckScript().catch(() => {});
   }

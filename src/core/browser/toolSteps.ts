@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { abortable } from './abortable.ts';
 import type { BrowserToolResult } from './browserBackend.ts';
+import { stopLoading } from './browserControl.ts';
 import { runBrowserBatch, type BatchStep } from './browserBatch.ts';
 import { batchActionNames } from './browserTools.ts';
 import { browserUrl } from './browserUrl.ts';
@@ -143,7 +144,7 @@ export class ToolSteps {
     const isShown = page.url() === url && guest.failedUrl !== url && !page.leavingDocument();
     // Loading what answers a form again asks for the same address without it.
     const stays = isShown && !page.posted();
-    const stop = () => page.stop();
+    const stop = () => stopLoading(page, signal);
     signal.addEventListener('abort', stop, { once: true });
     try {
       if (!stays) {

@@ -339,6 +339,41 @@ test('the application ends once a file that is being downloaded is whole', async
   expect(await readFile(join(app.home, 'Downloads', 'long.zip'), 'utf8')).toBe('ab');
 });
 
+test('an element that was picked by a double click is described, and leads to the message that it is for', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.waitUntil('document.hasFocus()');
+  // The panel lies over the chat.
+  await app.resize(760, 900);
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'Inspect element');
+  await page.waitUntil('globalThis.__orvanteelInspectorCleanup');
+  const [x, y] = await app.evaluate(() => {
+    const { x, y } = document.querySelector('orvanteel-guest')!.getBoundingClientRect();
+    return [x + 9, y + 9];
+  });
+  const mouse = (type: string, clickCount = 0) =>
+    app.session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount });
+  // Just pressed, the button's panel keeps the mouse from the page.
+  await page.evaluate(`void addEventListener('mousemove', () => (globalThis.hasMouse = true))`);
+  await expect.poll(() => mouse('mouseMoved').then(() => page.evaluate('globalThis.hasMouse'))).toBe(true);
+  for (const clickCount of [1, 2]) {
+    await mouse('mousePressed', clickCount);
+    await mouse('mouseReleased', clickCount);
+    await app.waitFor('textbox', 'Describe the change');
+  }
+  await app.waitUntil(() => document.hasFocus() && document.activeElement!.localName === 'textarea');
+  await app.session.send('Input.insertText', { text: 'make it red' });
+  await app.press('Enter');
+  await expect.poll(() => app.findAll('textbox', /^Message…/)).toMatchObject([{ focused: true }]);
+  // Once too often.
+  await app.press('Enter');
+  await expect.poll(() => app.text('textbox', /^Message…/)).toMatch(/a[^]*make it red/);
+  expect(await page.evaluate('document.title')).toBe('Page /start');
+});
+
 test('every element can be picked, and the page hears nothing of it', async () => {
   const app = await openGallery('plain');
   await go(app, address);

@@ -2,8 +2,10 @@ import type { InlineImage } from '../../../protocol/messages.ts';
 import { maxImages, takesImages } from '../../state/selectors.ts';
 import { useAppStore } from '../../state/useApp.ts';
 import type { BrowserTab } from '../../state/workbenchTabs.ts';
+import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { BrowserErrorBoundary } from './BrowserErrorBoundary.tsx';
 import { BrowserPanel } from './BrowserPanel.tsx';
+import type { SentElement } from './BrowserPage.ts';
 
 interface BrowserTabSurfaceProps {
   tab: BrowserTab;
@@ -26,6 +28,16 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         : 'The selected model does not support images.';
     throw new Error(`Browser screenshot not attached. ${reason}`);
   };
+  const sendElement = (sent: SentElement) => {
+    const isAttached = app.references.attachBrowserElement({ ...sent, sessionId });
+    // Whoever has gone on elsewhere meanwhile stays there.
+    if (document.activeElement?.closest('.inspection-card')) {
+      app.set({ rightMaximized: false });
+      app.view.focusComposer();
+      expectStrayEnter();
+    }
+    checkAttached(isAttached);
+  };
   return (
     <BrowserErrorBoundary>
       <BrowserPanel
@@ -44,11 +56,7 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         onFaviconChange={favicon => app.browserTabs.note(id, { favicon: favicon || undefined })}
         onOpenNewTab={url => app.browserTabs.open({ url, isIsolated: isolatedSession, openerId: id })}
         onNeedless={() => app.browserTabs.goBackFrom(id)}
-        onSendToComposer={
-          sessionId
-            ? sent => checkAttached(app.references.attachBrowserElement({ ...sent, sessionId }))
-            : undefined
-        }
+        onSendToComposer={sessionId ? sendElement : undefined}
         onSendScreenshotToComposer={
           sessionId
             ? (image: InlineImage) =>

@@ -1,6 +1,8 @@
 import { useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import { Button } from '../../kit/controls/Button.tsx';
 import type { Size } from '../../kit/overlays/placement.ts';
+import { NOTICING_MS } from '../../keyboard/pressOnce.ts';
+import { isGuest } from '../../keyboard/textFields.ts';
 import type { PickedElement } from './elementPicker.ts';
 import './InspectionCard.css';
 
@@ -24,7 +26,24 @@ export function InspectionCard(props: InspectionCardProps) {
   const { element, isHidden, viewport, isBusy, onSubmit, onCancel } = props;
   const [comment, setComment] = useState('');
   const fieldRef = useRef<HTMLTextAreaElement>(null);
-  useLayoutEffect(() => fieldRef.current!.focus(), []);
+  useLayoutEffect(() => {
+    const field = fieldRef.current!;
+    field.focus();
+    // The second press of a double click meets the page, which takes the keyboard with it.
+    const takeBack = () => {
+      if (!isGuest(document.activeElement)) return;
+      setTimeout(() => {
+        field.focus();
+      });
+    };
+    const listening = new AbortController();
+    addEventListener('blur', takeBack, { signal: listening.signal });
+    const timer = setTimeout(() => listening.abort(), NOTICING_MS);
+    return () => {
+      clearTimeout(timer);
+      listening.abort();
+    };
+  }, []);
   const submit = () => {
     if (!isBusy) onSubmit?.(comment);
   };

@@ -163,12 +163,33 @@ function pickElement(): Promise<PickerResult> {
     };
   };
 
+  const swallow = (event: Event) => {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  };
+
+  /** Whoever presses twice out of habit means one press, and the second would send a form. Answers what ends this. */
+  const swallowSecondPress = () => {
+    const pickedAt = performance.now();
+    let isSecond = false;
+    const onPress = (event: MouseEvent) => {
+      if (event.type === 'pointerdown') isSecond = event.timeStamp - pickedAt < 500;
+      // A key presses without one.
+      if (isSecond && !(event.type === 'click' && event.detail === 0)) swallow(event);
+    };
+    const types = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'dblclick'] as const;
+    for (const type of types) addEventListener(type, onPress, true);
+    return () => types.forEach(type => removeEventListener(type, onPress, true));
+  };
+
   /** The box stays on the element until somebody takes it away. */
   const keepHighlight = (element: Element) => {
+    const letPress = swallowSecondPress();
     box.style.background = 'rgb(59 130 246 / 10%)';
     box.style.boxShadow = 'none';
     const follow = () => placeBox(element);
     const cleanUp = () => {
+      letPress();
       removeEventListener('scroll', follow, true);
       removeEventListener('resize', follow);
       box.remove();
@@ -207,10 +228,6 @@ function pickElement(): Promise<PickerResult> {
       resolve(picked);
     };
     const cancel = () => end(null);
-    const swallow = (event: Event) => {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-    };
     const onMove = (event: MouseEvent) => highlight(elementAt(event));
     const onClick = (event: MouseEvent) => {
       swallow(event);

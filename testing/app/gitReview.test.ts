@@ -1,4 +1,4 @@
-import { appendFileSync, mkdirSync, writeFileSync } from 'node:fs';
+import { appendFileSync, existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
@@ -36,6 +36,24 @@ test('a commit takes what was staged, and a discarded file is as it was', async 
   expect(sh('git status --short')).toBe('?? c.ts\n');
   // Its row is gone, and whoever works by keyboard goes on with the next.
   await expect.poll(() => app.evaluate(() => document.activeElement!.textContent)).toBe('c.ts');
+});
+
+test('while a commit runs, its message keeps the keyboard, and a file is staged for the next', async () => {
+  const { app, show, root, sh } = await openReview({ 'a.ts': '1\n', 'b.ts': '1\n' });
+  const hook = '#!/bin/sh\ntouch .git/waits; while [ -e .git/waits ]; do sleep 0.05; done\n';
+  writeFileSync(join(root, '.git/hooks/pre-commit'), hook, { mode: 0o755 });
+  sh('echo 2 > a.ts; git add .; echo 2 > b.ts');
+  await show();
+  await app.type('textbox', 'Commit message', 'Only a');
+  await app.press('Control+Enter');
+  await expect.poll(() => existsSync(join(root, '.git/waits'))).toBe(true);
+  await app.press('x');
+  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Commit message');
+  await app.within('region', 'b.ts').click('button', 'Stage b.ts');
+  await app.waitUntil(() => document.body.innerText.includes('Staged after this commit.'));
+  rmSync(join(root, '.git/waits'));
+  await expect.poll(() => sh('git status --short')).toBe('M  b.ts\n');
+  expect(sh('git show --format=%s --name-only')).toBe('Only a\n\na.ts\n');
 });
 
 test('a file that was only taken out of Git has a row of its own', async () => {

@@ -27,8 +27,7 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
     const field = fieldRef.current!;
     const hadFocus = field.form!.contains(document.activeElement);
     return () => {
-      // The browser takes the focus from what is disabled: from the field meanwhile, from the button once nothing is
-      // written any more.
+      // The browser takes the focus from the button, which is disabled once nothing is written any more.
       if (hadFocus) requestAnimationFrame(() => hasNoFocus() && field.focus());
     };
   }, [isCommitting]);
@@ -48,7 +47,8 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
           aria-label="Commit message"
           placeholder={hint}
           value={commitMessage}
-          disabled={isCommitting}
+          // It keeps the keyboard: the next words would go to the agent.
+          readOnly={isCommitting}
           onChange={event => review.setCommitMessage(event.target.value)}
           onKeyDown={event => {
             if (event.key !== 'Enter' || !(event.metaKey || event.ctrlKey)) return;

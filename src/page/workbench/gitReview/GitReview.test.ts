@@ -298,6 +298,38 @@ test('a commit waits for files that are being staged, and is possible after they
   expect(review.get()).toMatchObject({ commitMessage: '' });
 });
 
+test.each([
+  ['staged after it', { ok: true, hash: '1a2b', subject: 'First' }, ['b', 'c', 'd']],
+  ['not staged when it was refused', { ok: false, error: 'hook says no' }, null],
+])('what is chosen while a commit runs is no part of it, and %s', async (_what, result, staged) => {
+  const { review, answer, waitingNames } = openReview();
+  const changes = snapshot({ a: 'M ', b: ' M', c: ' M', d: ' M' });
+  void review.load();
+  await answer('getGitChanges', changes);
+  review.setCommitMessage('First');
+  void review.commit();
+  review.updateIndex('unstage', ['a']);
+  expect(review.get().commitError).toBe('Stop the commit to take files out of it.');
+  review.askToDiscard(changes.entries);
+  expect(review.get().discarding).toBeNull();
+  review.updateIndex('stage', ['b']);
+  review.updateIndex('stage', ['c', 'd']);
+  expect(review.get().commitNotice).toBe('Staged after this commit.');
+  expect(waitingNames()).not.toContain('updateGitIndex');
+
+  await answer('commitGitChanges', { ...result, changes: snapshot({ b: ' M', c: ' M', d: ' M' }) });
+  expect(review.get()).toMatchObject({
+    commitNotice: staged ? '1a2b · First' : '',
+    commitError: staged ? '' : 'hook says no',
+  });
+  if (staged) expect(await answer('updateGitIndex', changes)).toMatchObject({ relativePaths: staged });
+  // Chosen for that one, and for no later one.
+  review.setCommitMessage('Second');
+  void review.commit();
+  await answer('commitGitChanges', { ok: true });
+  expect(waitingNames()).not.toContain('updateGitIndex');
+});
+
 test('branch and files stay as they are while the agent works', async () => {
   const { review, waitingNames } = openReview({ agentRunning: true });
   await review.switchBranch('other');

@@ -86,6 +86,7 @@ export interface GitReviewServices {
 }
 
 const NOTICE_MS = 6000;
+const STOP_COMMIT_FIRST = 'Stop the commit to take files out of it.';
 /** The main process takes no more of them at once. */
 const MOST_PATHS = 10_000;
 
@@ -115,6 +116,8 @@ export class GitReview extends Store<GitReviewState> {
   #actionCount = 0;
   /** Resolves with whether it went well. */
   #indexAction: Promise<boolean> = Promise.resolve(true);
+  /** Chosen while a commit was running. Git reads the index again after the hooks, so they wait for its end. */
+  readonly #stagedNext = new Set<string>();
   #isClosedByHand = false;
   /** The error is about a reading, so the next one may take it away. */
   #isReadingError = false;
@@ -296,12 +299,19 @@ export class GitReview extends Store<GitReviewState> {
   };
 
   readonly updateIndex = (action: GitIndexAction, paths: string[]) => {
-    if (paths.length === 0 || this.get().busy.has('indexing')) return;
+    if (paths.length === 0) return;
     const unsaved = action === 'stage' && this.#findUnsavedConflict(paths);
     if (unsaved) {
       // The marks of the conflict may still stand on the disk. Saving leads to a reading, which takes the sentence away.
       return this.#failReading(`Save “${unsaved}” before you mark it as resolved.`);
     }
+    const { busy } = this.get();
+    if (busy.has('committing')) {
+      if (action === 'unstage') return this.set({ commitError: STOP_COMMIT_FIRST });
+      for (const path of paths) this.#stagedNext.add(path);
+      return this.#showNotice('Staged after this commit.');
+    }
+    if (busy.has('indexing')) return;
     this.#indexAction = this.#act('indexing', `Failed to ${action} files.`, () =>
       this.#changeFiles(paths, (desktop, relativePaths, rest) =>
         desktop.updateGitIndex({ ...rest, relativePaths, action }),
@@ -315,6 +325,7 @@ export class GitReview extends Store<GitReviewState> {
   }
 
   readonly askToDiscard = (chosen: GitChangeEntry[]) => {
+    if (this.get().busy.has('committing')) return this.set({ commitError: STOP_COMMIT_FIRST });
     // From now on it is about this discard, and is shown with the question.
     this.#clearError();
     const { snapshot, scope } = this.get();
@@ -372,6 +383,7 @@ export class GitReview extends Store<GitReviewState> {
     this.#setBusy('committing', true);
     this.set({ commitError: '' });
     this.#showNotice('');
+    let [notice, commitError] = ['', ''];
     try {
       const offeredAll = !this.#hasStagedEntry();
       // What is being staged belongs to the commit, and makes it one of these files only.
@@ -385,16 +397,22 @@ export class GitReview extends Store<GitReviewState> {
       );
       if (result.ok) {
         this.setCommitMessage('');
-        this.#showNotice(result.subject ? `${result.hash} · ${result.subject}` : 'Committed.');
+        notice = result.subject ? `${result.hash} · ${result.subject}` : 'Committed.';
       } else {
         this.#noteFailure(result.changes);
-        this.set({ commitError: result.error || 'Failed to commit.' });
+        commitError = result.error || 'Failed to commit.';
       }
     } catch (error) {
       this.#noteFailure();
-      this.set({ commitError: invokeErrorMessage(error, 'Failed to commit.') });
+      commitError = invokeErrorMessage(error, 'Failed to commit.');
     } finally {
       this.#setBusy('committing', false);
+      this.set({ commitError });
+      this.#showNotice(notice);
+      const stagedNext = [...this.#stagedNext];
+      this.#stagedNext.clear();
+      // Of a commit that was refused, they would be a part the next time.
+      if (notice) this.updateIndex('stage', stagedNext);
     }
   };
 
@@ -499,10 +517,12 @@ export class GitReview extends Store<GitReviewState> {
     this.set({ error: '' });
   }
 
+  /** For some seconds; what is about a running commit holds until that ends. */
   #showNotice(commitNotice: string) {
     clearTimeout(this.#noticeTimer);
     this.set({ commitNotice });
-    if (commitNotice) this.#noticeTimer = setTimeout(() => this.set({ commitNotice: '' }), NOTICE_MS);
+    if (!commitNotice || this.get().busy.has('committing')) return;
+    this.#noticeTimer = setTimeout(() => this.set({ commitNotice: '' }), NOTICE_MS);
   }
 
   #setBusy(activity: Activity, isBusy: boolean) {

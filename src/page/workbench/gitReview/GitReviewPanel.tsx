@@ -139,7 +139,9 @@ function Review(props: ReviewProps) {
   const selected = found.find(({ key }) => key === selectedKey);
   // Resolved to one's own side, a merge changes no file and still has to be committed.
   const isMerge = snapshot.operation === 'merge';
-  const isBusyWithFiles = busy.has('indexing') || busy.has('discarding');
+  const isCommitting = busy.has('committing');
+  // While a commit runs, what is chosen waits for it or is refused.
+  const isBusyWithFiles = !isCommitting && (busy.has('indexing') || busy.has('discarding'));
   const { columnRef, reveal, showTopOf } = useReveal(fileDiff);
   const panelRef = useRef<HTMLDivElement>(null);
   // While a dialog asks, it has the focus.
@@ -169,6 +171,11 @@ function Review(props: ReviewProps) {
     [review, select, openFile],
   );
 
+  const commitNotice = state.commitNotice && (
+    <p role="status" className="review-notice">
+      {state.commitNotice}
+    </p>
+  );
   const toggleFiles = () => {
     setFilesVisible(!areFilesVisible);
     remember(localStorage, FILES_VISIBLE_KEY, String(!areFilesVisible));
@@ -212,17 +219,19 @@ function Review(props: ReviewProps) {
             </WindowedRows>
           </div>
           <ErrorLine text={state.error} />
+          {!areFilesVisible && (
+            <>
+              <ErrorLine text={state.commitError} />
+              {commitNotice}
+            </>
+          )}
         </div>
         {areFilesVisible && (
           <aside className="review-files" aria-label="Changed files">
-            {(files.length > 0 || isMerge) && (
+            {(files.length > 0 || isMerge || isCommitting) && (
               <CommitBox review={review} state={state} fileCount={files.length} />
             )}
-            {state.commitNotice && (
-              <p role="status" className="review-notice">
-                {state.commitNotice}
-              </p>
-            )}
+            {commitNotice}
             <FilesSummary
               review={review}
               files={files}

@@ -171,8 +171,6 @@ export interface SideRunHooks {
   emit(event: ChatEvent): void;
   /** Gets every write of the run, one after another, and answers the conversation that it was given. */
   save(session: DesktopSession): Promise<DesktopSession>;
-  /** Gets the end of the reply that no message of the history has, once the run is over. */
-  keepUntold(words: string): void;
 }
 
 // ------------------------------------------------------------ prompts, accounts, remote control

@@ -87,6 +87,11 @@ async function engineForTest(changes: Partial<ChatHost> = {}) {
         await new Promise<void>(resolve => listeners.add(resolve));
       }
     },
+    /** What the service was asked with last. */
+    sentMessages(): CanonicalMessage[] {
+      const { body } = service.requests.findLast(({ path }) => path === '/api/chat/stream')!;
+      return (body as { messages: CanonicalMessage[] }).messages;
+    },
     async stored() {
       // As after a restart.
       const session = await new DesktopSessionStore().loadSession(sessionId);
@@ -259,6 +264,47 @@ test('a stop during a command keeps all steps, and the next turn updates its mes
     '{}',
     'Done',
   ]);
+});
+
+test.each<[string, string[], (chat: Chat & { fail(): void }) => unknown]>([
+  ['is stopped', ['Options: one, two'], ({ engine, sessionId }) => engine.cancelDesktopRun(sessionId)],
+  // Both are told to the user as what they are, and the service may answer once more.
+  ['ends with the application', [], ({ engine }) => engine.abortAllRuns()],
+  ['fails', [], ({ fail }) => fail()],
+])('a reply of which its user has read a part %s: the next message tells %j', async (_case, told, end) => {
+  const chat = await engineForTest();
+  let fail = () => {};
+  chat.service.turn(async turn => {
+    turn.token('Options: one, two');
+    await new Promise<void>(resolve => (fail = resolve));
+    turn.event('error', { message: 'Busy', retryable: true, statusCode: 503 });
+  });
+  chat.start({ text: 'List them' });
+  await chat.event('token');
+  end({ ...chat, fail });
+  await chat.event('run_stopped');
+  chat.service.turn(turn => turn.reply('Two it is'));
+  await chat.send('Take the second one');
+  expect(textsOf(chat.sentMessages())).toEqual(['List them', ...told, 'Take the second one']);
+});
+
+test('a message that failed is answered once more, also when what came behind it was stopped', async () => {
+  const chat = await engineForTest();
+  chat.service.turn(turn => turn.event('error', { message: 'Busy', retryable: true, statusCode: 503 }));
+  await chat.send('Hello');
+  chat.service.turn(async turn => {
+    turn.token('The build has');
+    await turn.pause(60_000);
+  });
+  const notification = { events: [], isCurrent: () => true };
+  const { sessionId } = chat;
+  chat.engine.startDetachedChatRun({ sessionId, requestId: 'build' }, true, { notification });
+  await chat.event('token');
+  chat.engine.cancelDesktopRun(sessionId);
+  await chat.event('run_stopped', ({ requestId }) => requestId === 'build');
+  chat.service.turn(turn => turn.reply('Hi'));
+  await chat.send({}, true);
+  expect(textsOf(chat.sentMessages())).toEqual(['Hello']);
 });
 
 test('a model and mode chosen during a reply hold after it was stopped', async () => {
@@ -854,7 +900,6 @@ test("a side chat's run keeps to its own hooks, beside the conversation's own ru
         edited: false,
         emit: event => void events.push(event),
         save: async saved => (session = saved),
-        keepUntold() {},
       },
     },
   );
@@ -1304,8 +1349,8 @@ test('a reply that says the same as an earlier one has a time of its own, howeve
 });
 
 test.each([
-  ['has told the result of', ['Go', 'Look.']],
-  ['has not told the result of', ['Go', 'Look.', '{"done":true}']],
+  ['has told the result of', ['Go', 'Look.', 'Half']],
+  ['has not told the result of', ['Go', 'Look.', '{"done":true}', 'Half']],
 ])(
   'a summary by a service that %s the last call, and then a stop, leave it there once',
   async (_told, texts) => {
@@ -1320,7 +1365,7 @@ test.each([
       const request = { tool: 'list_dir', args: {}, toolCallId: 'c', toolCallArguments: '{}' };
       turn.event('tool_request', { toolId: 't', ...request, assistantText: '', assistantTextStreamed: true });
       const result = { role: 'tool' as const, text: '{"done":true}', toolCallId: 'c' };
-      if (texts.length === 2) turn.event('history_append', { message: result });
+      if (texts.length === 3) turn.event('history_append', { message: result });
       turn.event('summary', { text: 'Much was said', loading: false, reason: 'auto', model: 'auto' });
       turn.token('Half');
       await turn.pause(60_000);

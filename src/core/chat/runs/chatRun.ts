@@ -737,7 +737,7 @@ export class ChatRun {
     const sessionId = this.#runId;
     await this.#history.latest();
     const wasCancelled = state.cancelledRuns.delete(sessionId);
-    this.#options.side?.keepUntold(this.#stream.words.leftByStop);
+    await this.#keepStoppedWords(wasCancelled);
     if (wasCancelled || this.#outcome === 'limit') this.#notifications?.cancel();
     if (!this.#options.side) {
       const outcome: HistoryTurnStatus = this.#outcome === 'completed' ? 'completed' : 'error';
@@ -754,6 +754,20 @@ export class ChatRun {
     // Its history is read anew for each question.
     if (this.#options.side) state.sentHistories.forget(sessionId);
     await this.#activeSessionNoted;
+  }
+
+  /** The next message may be about what the user has read before they stopped the reply. */
+  async #keepStoppedWords(wasCancelled: boolean) {
+    const { side } = this.#options;
+    // A conversation that ends with the application tells that its reply was interrupted; a side chat has only been stopped.
+    const isStopped = side ? this.#client.stopSignal.aborted : wasCancelled;
+    const text = this.#stream.words.leftByStop;
+    if (!isStopped || this.#outcome || !text.trim()) return;
+    // The end of a background command had come behind a message that can still be tried again. The service answers only
+    // what ends with something else than its own words.
+    if (this.#history.session.turnFailure) return;
+    // A failed write is logged already.
+    await this.#history.appendCanonicalMessage({ role: 'assistant', text }).catch(() => {});
   }
 
   /** Beside the stream, and even after it: a new conversation keeps its fallback title until then. */

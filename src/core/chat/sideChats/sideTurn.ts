@@ -61,8 +61,6 @@ export class SideTurn implements SideRunHooks {
   #lastMessage: CanonicalMessage | undefined;
   /** A summary has swallowed the question: from now on new messages are taken from the events. */
   #detached = false;
-  /** The end of the reply that no message of the history has yet. */
-  #untoldWords = '';
 
   constructor(input: SideTurnInput) {
     const { session, previous, question, replay } = input;
@@ -106,10 +104,6 @@ export class SideTurn implements SideRunHooks {
     await this.#persist({ isRunning: true });
     this.wasSaved = true;
     return session;
-  }
-
-  keepUntold(words: string): void {
-    this.#untoldWords = words;
   }
 
   emit(event: ChatEvent): void {
@@ -296,15 +290,10 @@ export class SideTurn implements SideRunHooks {
     this.reply.stopped = true;
     const { question, replay } = this.#input;
     const wasSaved = this.#canonical !== this.session.messages;
-    if (!replay && !wasSaved) {
-      const message: CanonicalMessage = { role: 'user', text: question, localMeta: { turnId: this.turnId } };
-      this.#canonical = [...this.#canonical, message];
-      this.#turnMessages = [message];
-    }
-    if (!this.#untoldWords.trim()) return;
-    const partialReply: CanonicalMessage = { role: 'assistant', text: this.#untoldWords };
-    this.#canonical = [...this.#canonical, partialReply];
-    this.#turnMessages = [...this.#turnMessages, partialReply];
+    if (replay || wasSaved) return;
+    const message: CanonicalMessage = { role: 'user', text: question, localMeta: { turnId: this.turnId } };
+    this.#canonical = [...this.#canonical, message];
+    this.#turnMessages = [message];
   }
 
   async #persist(state: Pick<SideHistory, 'isRunning'> = {}): Promise<void> {

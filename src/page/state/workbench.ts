@@ -476,12 +476,15 @@ export class Workbench {
     const lost = tabs.filter((_, index) => !restored[index]);
     const unreachable = await this.#unreachable(id, lost, failure === undefined);
     if (!isLatest()) return this.#restored;
-    const before = this.#app.recordOf(id).workbench?.tabs ?? [];
+    const { tabs: before = [], replacedFiles } = this.#app.recordOf(id).workbench ?? {};
     const error = failure ? invokeErrorMessage(failure, 'Failed to restore workbench tabs.') : undefined;
     // Its file may have another name by now.
     const active = restored[tabs.findIndex(tab => tab.id === stored?.activeTabId)];
     const storedNow = stored && active ? { ...stored, activeTabId: active.id } : stored;
-    let workbench: WorkbenchTabs = { ...restoredWorkbench(storedNow, restored, before), unreachable, error };
+    let workbench: WorkbenchTabs = {
+      ...restoredWorkbench(storedNow, restored, before),
+      ...{ replacedFiles, unreachable, error },
+    };
     for (const tab of unsaved) {
       const read = restored.find(each => each?.id === tab.id) as FileTab | undefined;
       // One outside the workspace may only be out of reach.

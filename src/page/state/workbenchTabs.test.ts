@@ -102,6 +102,30 @@ test('open files follow a folder that is renamed, and close with one that is del
   expect(titles(followMovedFiles(renamed, '/project', 'lib'))).toEqual(['src.ts', 'a.ts']);
 });
 
+test.each<
+  [string, (workbench: WorkbenchTabs) => WorkbenchTabs, { name?: string; content?: string }, boolean]
+>([
+  ['was typed into', now => now, {}, true],
+  ['was only looked at', now => now, { name: 'seen.ts' }, false],
+  ['has another text by now', now => now, { content: 'new' }, false],
+  ['was renamed', now => followMovedFiles(now, '/project', 'a.ts', 'b.ts'), { name: 'b.ts' }, true],
+  ['was deleted', now => followMovedFiles(now, '/project', 'a.ts'), {}, false],
+])(
+  'a file whose tab another one had taken is undone there again: one that %s',
+  (_, follow, reopened, isKept) => {
+    const { name = 'a.ts', content = 'typed' } = reopened;
+    const read = { ...file(name), content, savedContent: content };
+    const written = { ...file('a.ts'), content: 'typed', savedContent: 'typed', isEdited: true };
+    const seen = { ...file('seen.ts'), content: 'typed', savedContent: 'typed' };
+    const replaced = openFileTab(openFileTab(withTabs(written), seen), file('other.ts'));
+    expect(titles(replaced)).toEqual(['other.ts']);
+    const { tabs } = openFileTab(follow(replaced), read);
+    const editors = [written, seen].map(({ editorKey }) => editorKey);
+    expect(tabs).toMatchObject([{ title: name }]);
+    expect(editors.includes((tabs[0] as FileTab).editorKey)).toBe(isKept);
+  },
+);
+
 test('tabs are named after what they show', () => {
   const output = (command: string, description = '') =>
     outputTab({ taskId: '1', command, description }).title;

@@ -93,6 +93,8 @@ export interface WorkbenchTabs {
   revealCount?: number;
   /** Each object asks the file tree once to open that folder. */
   folderToShow?: { path: string };
+  /** Files that were typed into before another one took their tab. They keep their editors, and with them all undo. */
+  replacedFiles?: FileTab[];
   /** Stored tabs that can't be shown now, as while the worktree of an archived conversation is away. */
   unreachable?: StoredWorkbenchTab[];
   /** What went wrong last in this panel. */
@@ -244,15 +246,22 @@ export const openFilesTab = (workbench: WorkbenchTabs, workspace: Workspace): Wo
 /** Opens a file of the workspace, in place of the invitation to open one or of the file that was only looked at. */
 export function openFileTab(workbench: WorkbenchTabs, tab: FileTab): WorkbenchTabs {
   const { workspaceRoot } = tab;
+  const { tabs, replacedFiles = [] } = workbench;
   const active = activeTab(workbench);
   const isReplaceable =
     active?.kind === 'file' && active.workspaceRoot === workspaceRoot && !hasUnsavedChanges(active);
-  const files = workbench.tabs.find(({ id }) => id === filesTab(tab).id);
+  const files = tabs.find(({ id }) => id === filesTab(tab).id);
   const replacedId = files?.id ?? (isReplaceable ? active.id : '');
   const revealCount = (workbench.revealCount ?? 0) + 1;
+  const isOpen = tabs.some(({ id }) => id === tab.id);
+  // Another text of that name is another file: undo would bring back what was deleted with the old one.
+  const before = replacedFiles.find(({ id, content }) => !isOpen && id === tab.id && content === tab.content);
+  const opened = openTab(workbench, before ? { ...tab, editorKey: before.editorKey } : tab, { replacedId });
+  const isReplaced = isReplaceable && active.isEdited && !opened.tabs.some(({ id }) => id === active.id);
   return {
-    ...openTab(workbench, tab, { replacedId }),
+    ...opened,
     ...{ explorerVisible: true, revealCount, folderToShow: undefined },
+    replacedFiles: [...replacedFiles.filter(({ id }) => id !== tab.id), ...(isReplaced ? [active] : [])],
   };
 }
 
@@ -374,21 +383,32 @@ export function followMovedFiles(
     tab.workspaceRoot === workspaceRoot &&
     isInside(tab.preview.relativePath, path);
   const moved = workbench.tabs.filter(isMoved);
-  if (newPath === undefined) return moved.reduce((changed, { id }) => closeTab(changed, id), workbench);
+  const replacedFiles = workbench.replacedFiles?.flatMap(tab => {
+    if (!isMoved(tab)) return tab;
+    return newPath === undefined ? [] : renamedFile(tab, path, newPath);
+  });
+  const followed: WorkbenchTabs = { ...workbench, replacedFiles };
+  if (newPath === undefined) return moved.reduce((changed, { id }) => closeTab(changed, id), followed);
   return moved.reduce((changed, tab) => {
-    const relativePath = movedPath(tab.preview.relativePath, path, newPath);
-    const id = fileTabId(workspaceRoot, relativePath);
+    const renamed = renamedFile(tab, path, newPath);
+    const { id } = renamed;
     // What stood there before was deleted behind our back, and may still have unsaved text.
     if (changed.tabs.some(other => other.id === id)) return changed;
-    const preview = { ...tab.preview, relativePath, path: `${workspaceRoot}/${relativePath}` };
-    // A save that is under way still knows the old name, so that its answer finds no tab.
-    const renamed = { ...tab, id, title: lastPathSegment(relativePath), preview, saving: false };
     return {
       ...changed,
       tabs: changed.tabs.map(other => (other.id === tab.id ? renamed : other)),
       activeTabId: changed.activeTabId === tab.id ? id : changed.activeTabId,
     };
-  }, workbench);
+  }, followed);
+}
+
+function renamedFile(tab: FileTab, path: string, newPath: string): FileTab {
+  const { workspaceRoot } = tab;
+  const relativePath = movedPath(tab.preview.relativePath, path, newPath);
+  const id = fileTabId(workspaceRoot, relativePath);
+  const preview = { ...tab.preview, relativePath, path: `${workspaceRoot}/${relativePath}` };
+  // A save that is under way still knows the old name, so that its answer finds no tab.
+  return { ...tab, id, title: lastPathSegment(relativePath), preview, saving: false };
 }
 
 /**

@@ -819,6 +819,25 @@ test('what a text search has found follows its files, and what can’t be create
   await expect.poll(() => files.text('status')).toBe('2 matching lines in 1 file');
 });
 
+test('the pictures of a document are those that stand on the disk by now', async () => {
+  const drawing = (width: number) =>
+    `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="20"><path d="M0 0h9v9"/></svg>`;
+  const { app, folder, panel } = await openPanel({
+    'notes.md': '![Tide](tide.svg)',
+    'tide.svg': drawing(30),
+  });
+  await panel.click('treeitem', 'notes.md');
+  const width = () =>
+    app.evaluate(() => document.querySelector<HTMLImageElement>('.markdown-preview img')?.naturalWidth);
+  await expect.poll(width).toBe(30);
+  await writeFile(join(folder, 'tide.svg'), drawing(60));
+  await expect.poll(width).toBe(60);
+  await rm(join(folder, 'tide.svg'));
+  await expect.poll(width).toBeUndefined();
+  await writeFile(join(folder, 'tide.svg'), drawing(90));
+  await expect.poll(width).toBe(90);
+});
+
 test('typing in a file that can only be read writes no message, and all that is selected is copied', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': '' });
   await writeFile(join(folder, 'a.txt'), Buffer.from('caf\xe9\n'.repeat(5000), 'latin1'));

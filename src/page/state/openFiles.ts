@@ -27,6 +27,15 @@ interface FilePlace extends Pick<FileTab, 'workspaceRoot' | 'externalPath' | 'is
 
 const placeOf = (tab: FileTab): FilePlace => ({ ...tab, relativePath: tab.preview.relativePath });
 
+/** Files of a workspace have changed on the disk. */
+export interface DiskChange {
+  workspaceRoot: string;
+  /** Whether this file may be another one now. */
+  concerns(relativePath: string): boolean;
+  /** It is still under way, so a file that is missing may be about to come back. */
+  keepsMissing?: boolean;
+}
+
 interface Page extends PageState {
   readonly workbench: {
     change(change: (workbench: WorkbenchTabs) => WorkbenchTabs, id?: string): void;
@@ -44,6 +53,7 @@ export class OpenFiles {
   /** By tab, also once that is closed or shows another file: what has become long by typing can be typed into again. */
   readonly #edited = new Set<string>();
   readonly #renames: { workspaceRoot: string; path: string; newPath: string }[] = [];
+  readonly #diskListeners = new Set<(change: DiskChange) => void>();
   #stopWatching = () => {};
   readonly #stopListening: Off;
   #isUnwatched = false;
@@ -77,16 +87,18 @@ export class OpenFiles {
       const id = workbenchId(this.#app.get());
       const tab = this.#tab(id, tabId);
       // All that was typed is undone, and nothing stands against what others have written.
-      if (tab?.isOvertaken && !hasUnsavedChanges(tab)) void this.#showDiskText(id, tab);
+      if (tab?.isOvertaken && !hasUnsavedChanges(tab)) void this.showDiskText(id, tab);
     });
 
   wasEdited(tabId: string): boolean {
     return this.#edited.has(tabId);
   }
 
-  async #showDiskText(id: string, tab: FileTab) {
+  /** Never over what is typed. False when it can't be read. */
+  async showDiskText(id: string, tab: FileTab): Promise<boolean> {
     const preview = await this.read(id, placeOf(tab));
     if (preview) this.#app.workbench.change(workbench => takeFileRead(workbench, tab, preview), id);
+    return preview !== undefined;
   }
 
   /** The user wants it saved. Where others have changed the file meanwhile, they decide which text stays. */
@@ -200,17 +212,21 @@ export class OpenFiles {
 
   /** Git, the agent or somebody else may have written to the files of the workspace. */
   readonly reload = async ({ skipsImages = false, root = workspaceRoot(this.#app.get()) } = {}) => {
-    // A drawing is text, and may have been edited.
-    await this.#readAgain(root, ({ preview }) => !(skipsImages && preview.image && preview.binary));
+    await this.#readAgain({ workspaceRoot: root, concerns: () => true }, { skipsImages });
     this.noteChanges();
   };
 
   readonly reloadDiscarded = async (root: string, relativePaths: string[]) => {
     this.noteChanges();
     const discarded = new Set(relativePaths);
-    await this.#readAgain(root, ({ preview }) => discarded.has(preview.relativePath), {
-      warning: DISCARDED_WARNING,
-    });
+    const change = { workspaceRoot: root, concerns: (path: string) => discarded.has(path) };
+    await this.#readAgain(change, { warning: DISCARDED_WARNING });
+  };
+
+  /** For whoever shows files that are in no tab. */
+  readonly onDiskChange = (listener: (change: DiskChange) => void): Off => {
+    this.#diskListeners.add(listener);
+    return () => void this.#diskListeners.delete(listener);
   };
 
   /** Whoever shows the workspace reads it anew. */
@@ -243,15 +259,15 @@ export class OpenFiles {
   readonly #onWorkspaceChanged = ({ changedPaths, isUnderWay, isKnown }: WorkspaceChangeEvent) => {
     if (!isKnown) this.noteChanges();
     const paths = changedPaths.map(path => path.replaceAll('\\', '/'));
-    const root = workspaceRoot(this.#app.get());
-    const isChanged = ({ preview: { relativePath } }: FileTab) => {
+    const concerns = (relativePath: string) => {
       // Of a folder that was moved, nobody tells what was in it.
       const places = [...relativePath.matchAll(/\/|$/g)].map(
         ({ index }) => `/${relativePath.slice(0, index)}`,
       );
       return paths.length === 0 || paths.some(path => places.some(place => path.endsWith(place)));
     };
-    void this.#readAgain(root, isChanged, { keepsMissing: isUnderWay });
+    const root = workspaceRoot(this.#app.get());
+    void this.#readAgain({ workspaceRoot: root, concerns, keepsMissing: isUnderWay });
   };
 
   /** As `read`, also when the file was renamed while another conversation was shown. */
@@ -280,16 +296,21 @@ export class OpenFiles {
     return preview.catch(() => undefined);
   }
 
-  /** The open files of the workspace that the choice falls on. */
+  /** The open files of the workspace that have changed. */
   async #readAgain(
-    root: string,
-    isChosen: (tab: FileTab) => boolean,
-    { warning, keepsMissing = false }: { warning?: string; keepsMissing?: boolean } = {},
+    change: DiskChange,
+    { warning, skipsImages = false }: { warning?: string; skipsImages?: boolean } = {},
   ) {
+    if (!skipsImages) for (const listener of this.#diskListeners) listener(change);
     const id = workbenchId(this.#app.get());
     const files = (this.#app.recordOf(id).workbench?.tabs ?? []).filter(
       (tab): tab is FileTab =>
-        tab.kind === 'file' && !tab.externalPath && tab.workspaceRoot === root && isChosen(tab),
+        tab.kind === 'file' &&
+        !tab.externalPath &&
+        tab.workspaceRoot === change.workspaceRoot &&
+        // A drawing is text, and may have been edited.
+        !(skipsImages && tab.preview.image && tab.preview.binary) &&
+        change.concerns(tab.preview.relativePath),
     );
     const previews = await Promise.all(files.map(file => this.read(id, placeOf(file))));
     if (files.length === 0) return;
@@ -297,7 +318,7 @@ export class OpenFiles {
       workbench =>
         files.reduce(
           (changed, file, index) =>
-            previews[index] || !keepsMissing
+            previews[index] || !change.keepsMissing
               ? takeFileRead(changed, file, previews[index], warning)
               : changed,
           workbench,

@@ -146,6 +146,32 @@ test('a file outside the workspace has one tab, whatever link leads to it', asyn
   expect(app.recordOf('a').workbench!.tabs.at(-1)).toMatchObject({ id: 'file:/project:a.txt' });
 });
 
+test('a link to an open file outside the workspace shows what stands there by now, and never over what is typed', async () => {
+  let content: string | undefined = 'run 1';
+  const { app } = await openPage([{ id: 'a' }], {
+    readReferenceFile: () => {
+      if (content === undefined) throw new Error('ENOENT');
+      return file('/home/me/x.log', content);
+    },
+  });
+  const press = async (path: string) => {
+    app.workbench.openFileInWorkbench(path);
+    await settled();
+    const { tabs, error } = currentWorkbench(app.get())!;
+    return [(tabs[1] as FileTab).content, tabs.length, error];
+  };
+  await press('/home/me/x.log');
+  content = 'run 2';
+  expect(await press('/home/me/x.log')).toEqual(['run 2', 2, undefined]);
+  content = 'run 3';
+  expect(await press('~/x.log')).toEqual(['run 3', 2, undefined]);
+  content = undefined;
+  expect(await press('/home/me/x.log')).toEqual(['run 3', 2, 'Failed to open the file.']);
+  app.files.edit('file:external:/home/me/x.log', 'typed');
+  content = 'run 4';
+  expect(await press('/home/me/x.log')).toEqual(['typed', 2, undefined]);
+});
+
 test('two clicks on a link read the file once; an answer that comes too late opens nothing elsewhere', async () => {
   const answers: ((value: object) => void)[] = [];
   const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b' }], {

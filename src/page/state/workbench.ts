@@ -411,17 +411,25 @@ export class Workbench {
     try {
       if (!isOpen && !this.#reading.has(tabId)) this.#reading.set(tabId, read());
       const tab = isOpen ? undefined : await this.#reading.get(tabId)!;
+      const openId = tab?.id ?? tabId;
+      const known = this.#app.recordOf(id).workbench?.tabs.find(({ id }) => id === openId);
+      // Outside the workspace, nobody has told of changes.
+      const isOutside = known?.kind === 'file' && known.externalPath !== undefined;
+      const isReadable = !isOutside || (await this.#app.files.showDiskText(id, known));
       // Meanwhile the user may have gone on to another conversation.
       if (id !== workbenchId(this.#app.get())) return;
       this.change(workbench => {
-        const openId = tab?.id ?? tabId;
         // What is open already may have unsaved text.
-        const opened = open(workbench, (workbench.tabs.find(({ id }) => id === openId) ?? tab) as FileTab);
+        const shown = (workbench.tabs.find(({ id }) => id === openId) ?? tab) as FileTab | undefined;
+        // It was closed while it was read anew.
+        if (!shown) return workbench;
+        const opened = open(workbench, shown);
         if (line === undefined) return opened;
         if (line === 'last') return { ...opened, lineToShow: { tabId: openId, askedAt } };
         const lineToShow = { tabId: openId, line, askedAt };
         return { ...changeTab(opened, 'file', openId, { mode: 'source' }), lineToShow };
       });
+      if (!isReadable) this.fail('', failure);
     } catch (error) {
       const change = await openFolder?.();
       if (id !== workbenchId(this.#app.get())) return;

@@ -10,6 +10,7 @@ import {
 } from 'react';
 import { flushSync } from 'react-dom';
 import { FolderOpen } from 'lucide-react';
+import { PictureChanges } from '../chat/markdown/TextPicture.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { swallowWords } from '../keyboard/swallowWords.ts';
 import { hasGoneOn } from '../keyboard/lastInput.ts';
@@ -353,13 +354,15 @@ function PassingSurface({ tab, workbench, sessionId, visible }: PassingSurfacePr
 function File({ tab, lineToShow }: { tab: FileTab } & Pick<WorkbenchTabs, 'lineToShow'>) {
   const { files, workbench } = useAppStore();
   return (
-    <FilePreviewPane
-      {...tab}
-      location={lineToShow?.tabId === tab.id ? lineToShow : undefined}
-      onContentChange={(text, before) => files.edit(tab.id, text, before)}
-      onSave={() => void files.saveOrAsk(tab.id)}
-      onOpenLink={link => workbench.openLinkInDocument(tab, link)}
-    />
+    <PictureChanges value={files.onDiskChange}>
+      <FilePreviewPane
+        {...tab}
+        location={lineToShow?.tabId === tab.id ? lineToShow : undefined}
+        onContentChange={(text, before) => files.edit(tab.id, text, before)}
+        onSave={() => void files.saveOrAsk(tab.id)}
+        onOpenLink={link => workbench.openLinkInDocument(tab, link)}
+      />
+    </PictureChanges>
   );
 }
 

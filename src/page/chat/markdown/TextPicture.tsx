@@ -11,13 +11,18 @@ import { Image } from 'lucide-react';
 import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
 import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
+import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
+import type { OpenFiles } from '../../state/openFiles.ts';
 import { Store } from '../../state/store.ts';
 import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
 import './TextPicture.css';
 
 /** The folder whose pictures a text can show. */
 export const PictureFolder = createContext('');
+
+/** Around a text whose pictures follow what happens on the disk. Those in a reply stay as they were when it came. */
+export const PictureChanges = createContext<OpenFiles['onDiskChange']>(() => () => {});
 
 type TextPictureProps = Pick<ComponentProps<'img'>, 'alt' | 'title' | 'width' | 'height'> & { src?: string };
 
@@ -77,17 +82,28 @@ interface ProjectPictureProps extends TextPictureProps {
 function ProjectPicture({ link, missing, ...props }: ProjectPictureProps) {
   const workspaceRoot = useContext(PictureFolder);
   const relativePath = workspaceRelativeLinkPath(parseResponseFileLink(link)?.path ?? '', workspaceRoot);
+  const onDiskChange = useContext(PictureChanges);
   const [data, setData] = useState('');
   useEffect(() => {
     if (!workspaceRoot || !relativePath) return;
-    let isOver = false;
-    orvanteelDesktop.readWorkspaceFile({ workspaceRoot, relativePath }).then(
-      ({ image }) => !isOver && setData(image?.dataUrl ?? ''),
-      // It has gone, or never was there.
-      () => !isOver && setData(''),
-    );
-    return () => void (isOver = true);
-  }, [workspaceRoot, relativePath]);
+    const readings = new LatestRequest();
+    const read = (keepsMissing = false) => {
+      const isLatest = readings.begin();
+      orvanteelDesktop.readWorkspaceFile({ workspaceRoot, relativePath }).then(
+        ({ image }) => isLatest() && setData(image?.dataUrl ?? ''),
+        // It has gone, or never was there.
+        () => isLatest() && !keepsMissing && setData(''),
+      );
+    };
+    read();
+    const stop = onDiskChange(change => {
+      if (change.workspaceRoot === workspaceRoot && change.concerns(relativePath)) read(change.keepsMissing);
+    });
+    return () => {
+      readings.cancel();
+      stop();
+    };
+  }, [workspaceRoot, relativePath, onDiskChange]);
   return data ? <ForeignPicture {...props} src={data} instead={missing} /> : missing;
 }
 

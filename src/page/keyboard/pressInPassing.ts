@@ -54,7 +54,7 @@ function onPress(event: MouseEvent) {
   if (!(target instanceof Element)) return;
   // Pressed beside, it has given the keyboard back before the browser would move it.
   if (type === 'mousedown' && target.localName === 'dialog') event.preventDefault();
-  const pressed = target.closest<HTMLElement>(BUTTON);
+  const pressed = disabledAt(event, target) ?? target.closest<HTMLElement>(BUTTON);
   if (!pressed || pressed.closest(LAYER)) return;
   // One that is disabled takes the keyboard, too, and hears of nothing else.
   if (type === 'pointerdown' && !pressed.matches(':disabled')) return;
@@ -69,6 +69,14 @@ function onPress(event: MouseEvent) {
   if (!isGuest(writer) && !pressed.closest(DRAGGED)) event.preventDefault();
   // The next letter would replace what was selected there, perhaps to be copied.
   if (leavesMessage && !getSelection()!.isCollapsed) getSelection()!.collapseToEnd();
+}
+
+/** Most let the mouse through to what they stand on. */
+function disabledAt({ clientX: x, clientY: y }: MouseEvent, target: Element): HTMLElement | undefined {
+  return [...target.querySelectorAll<HTMLElement>('button:disabled')].find(button => {
+    const { left, right, top, bottom } = button.getBoundingClientRect();
+    return left <= x && x < right && top <= y && y < bottom;
+  });
 }
 
 /** A web page may have lost it to this very press. */
@@ -121,7 +129,11 @@ function leaveAddress() {
 }
 addEventListener('click', leaveAddress, true);
 
+let givingBack: ReturnType<typeof setTimeout> | undefined;
+
 function giveBack() {
+  clearTimeout(givingBack);
+  givingBack = undefined;
   if (!passing?.writer) return;
   const { writer, leavesMessage } = passing;
   if (leavesMessage) expectStrayEnter();
@@ -129,21 +141,19 @@ function giveBack() {
   if (isGuest(writer) && writer === document.activeElement) writer.blur();
   writer.focus({ preventScroll: true });
 }
-let givingBack: ReturnType<typeof setTimeout>;
-// What the press has opened or closed may have taken it by then.
-for (const type of ['pointerup', 'mouseup', 'dragend'])
-  addEventListener(
-    type,
-    () => {
-      clearTimeout(givingBack);
-      givingBack = setTimeout(giveBack);
-    },
-    true,
-  );
+
+function giveBackSoon() {
+  clearTimeout(givingBack);
+  // What the press has opened or closed may have taken it by then.
+  givingBack = setTimeout(giveBack);
+}
+for (const type of ['pointerup', 'mouseup', 'dragend']) addEventListener(type, giveBackSoon, true);
 
 /** Some keys are meant for what has just been pressed. */
 function onKey(event: KeyboardEvent) {
   const { key } = event;
+  // While the page is busy, keys come first.
+  if (givingBack !== undefined) giveBack();
   const last = passing;
   const scrolls = last?.leavesMessage && (key === 'PageUp' || key === 'PageDown');
   if (!scrolls) forget();

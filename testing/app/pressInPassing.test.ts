@@ -1,0 +1,123 @@
+import { setTimeout as sleep } from 'node:timers/promises';
+import { expect, onTestFinished, test } from 'vitest';
+import { sharedApp } from '../appForTest.ts';
+import type { RunningApp } from '../driver.ts';
+import { openProject, sendMessage } from '../openProject.ts';
+import { serviceForTest } from '../service/forTests.ts';
+import { startSite } from '../site.ts';
+
+/** A conversation with a long reply, another one beside it, and a file. */
+async function openConversation(): Promise<RunningApp> {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour', { 'tides.txt': '' });
+  await sendMessage(app, 'Where is the wind?');
+  await app.waitFor('button', 'Copy reply');
+  await app.within('navigation').click('button', 'New Agent');
+  await app.waitFor('heading', /^What should we work on/);
+  service.turn(async turn => {
+    await turn.say('High.\n\n'.repeat(60) + 'See [the tides](tides.txt).');
+    turn.reply();
+  });
+  await sendMessage(app, 'Where is the tide?');
+  await app.waitFor('button', 'Copy reply');
+  return app;
+}
+
+const write = async (app: RunningApp, text: string) => {
+  for (const letter of text) await app.press(letter);
+};
+const message = async (app: RunningApp) =>
+  (await app.within('main').text('textbox', /^Message/)).replaceAll('\xa0', ' ').trimEnd();
+
+test('whoever writes and presses a button elsewhere writes on where they were', async () => {
+  const app = await openConversation();
+  await app.press('Control+p');
+  await app.waitFor('option', /tides/);
+  await app.press('Enter');
+  await app.waitUntil(() => document.activeElement!.ariaLabel === 'tides.txt');
+  await app.press('Control+`');
+  const shell = () =>
+    app.evaluate(() => document.querySelector<HTMLElement>('.terminal-dock .xterm-rows')?.innerText ?? '');
+  await expect.poll(shell).toMatch(/[$#] /);
+
+  const pressAll = async () => {
+    await app.click('button', /^Where is the wind/, { button: 'right' });
+    await app.waitFor('menu');
+    await app.press('Escape');
+    await write(app, ' a');
+    await app.click('button', 'Collapse harbour');
+    await write(app, ' b');
+    await app.click('button', 'Expand harbour');
+    await write(app, ' c');
+    await app.click('button', 'Settings');
+    await app.within('dialog', 'Settings').click('button', 'Close');
+    await write(app, ' d');
+  };
+  await write(app, 'echo');
+  await pressAll();
+  await expect.poll(shell).toContain('echo a b c d');
+  await app.click('textbox', 'tides.txt');
+  await pressAll();
+  await expect.poll(() => app.text('textbox', 'tides.txt')).toBe(' a b c d');
+  await app.type('textbox', /^Message/, 'Half');
+  await pressAll();
+  await app.click('button', 'Copy reply');
+  await write(app, ' e');
+  await app.click('link', 'the tides');
+  await write(app, ' f');
+  await app.drag('button', 'harbour', { y: 40 });
+  await write(app, ' g');
+  expect(await message(app)).toBe('Half a b c d e f g');
+  // Who writes elsewhere goes on with the agent once they press something of its reply.
+  await app.click('textbox', 'tides.txt');
+  await app.click('button', 'Copy reply');
+  await write(app, 'h');
+  expect(await message(app)).toBe('Half a b c d e f gh');
+});
+
+test('a press beside a half-written message neither selects, sends nor scrolls it', async () => {
+  const app = await openConversation();
+  await app.type('textbox', /^Message/, 'Half');
+  await app.press('Control+a');
+  await app.click('button', 'Copy reply');
+  await app.press('Enter');
+  await write(app, ' a');
+  expect(await message(app)).toBe('Half a');
+  const scrollTop = () => app.evaluate(() => document.querySelector('.transcript')!.scrollTop);
+  const end = await scrollTop();
+  await sleep(500);
+  await app.click('button', 'Copy reply');
+  await app.press('PageUp');
+  await expect.poll(scrollTop).toBeLessThan(end - 100);
+  await write(app, ' b');
+  expect(await message(app)).toBe('Half a b');
+});
+
+test('the buttons beside the address lead into the page, and from there back to it', async () => {
+  const site = await startSite((_, response) =>
+    response
+      .setHeader('content-type', 'text/html')
+      .end('<title>Harbour</title><input id="name" autofocus><input id="berth">'),
+  );
+  onTestFinished(site.stop);
+  const app = await openConversation();
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Browser');
+  await app.type('textbox', 'Address', site.address);
+  await app.press('Enter');
+  await app.waitFor('tab', 'Harbour');
+  const page = await app.guest();
+  for (const place of ['address', 'page']) {
+    if (place === 'address') await app.click('textbox', 'Address');
+    await page.evaluate('globalThis.isOld = true');
+    await app.click('button', 'Reload');
+    await page.waitUntil('!globalThis.isOld && document.hasFocus() && document.activeElement?.id === "name"');
+    for (const key of ['a', 'Tab', 'b']) await app.press(key);
+    await expect
+      .poll(() => page.evaluate('[...document.querySelectorAll("input")].map(field => field.value)'))
+      .toEqual(['a', 'b']);
+  }
+  expect(await message(app)).toBe('');
+});

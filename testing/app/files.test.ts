@@ -62,6 +62,18 @@ test('Tab leaves the text right after Escape, and indents again once the mouse w
   expect(await edits()).toBe('1 edits');
 });
 
+test.each([
+  ['nothing in a document', 'a.md', ['x', 'Control+i', '!', 'Control+u', '?'], 'onex!?'],
+  ['what is around the caret in code', 'a.ts', ['x', 'Control+i', '!'], '!'],
+])('the keys for italics and underlining select %s', async (_, name, keys, text) => {
+  await showFolder({ [name]: 'one' });
+  await app.click('treeitem', name);
+  if (name.endsWith('.md')) await app.click('button', 'Other view');
+  await app.click('textbox', name);
+  await press('Control+End', ...keys);
+  await expect.poll(shownText).toEqual([text]);
+});
+
 test('a field takes text that is dragged there', async () => {
   await showFolder({ 'a.txt': 'end' });
   await app.click('treeitem', 'a.txt');

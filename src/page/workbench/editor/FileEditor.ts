@@ -23,6 +23,7 @@ import { basicSetup } from 'codemirror';
 import { focusAsked } from '../../keyboard/askedFocus.ts';
 import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { begunMessage, focusComposer } from '../../keyboard/typeToComposer.ts';
+import { isMarkdownPath } from '../../state/workbenchTabs.ts';
 import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
 import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
 import { changeTextForm, keptTextForm } from './keptTextForm.ts';
@@ -240,6 +241,7 @@ export class FileEditor {
       ),
       // Before the editor's own undo, which answers the browser wherever the keyboard is.
       ownLetters,
+      isMarkdownPath(relativePath) ? noSelectionKeys : [],
       basicSetup,
       suggestions,
       search({ top: true, literal: true }),
@@ -286,6 +288,10 @@ function searchFieldAt(element: Element): HTMLInputElement | null {
   if (element.matches('.cm-search .cm-textfield')) return element as HTMLInputElement;
   return element.closest('.cm-search')?.querySelector<HTMLInputElement>('[name="search"]') ?? null;
 }
+
+/** Whoever writes prose means italics and underlining by them. The editor would select the paragraph, or something that was
+ *  selected before, and the next letter replace it. */
+const noSelectionKeys = keymap.of(['Mod-i', 'Mod-u'].map(key => ({ key, run: () => true })));
 
 /** Tab leaves the text after Escape, however long whoever pressed that takes for the next key. */
 const escapeFirst: Extension = [

@@ -283,9 +283,10 @@ test('a command that is written while its terminal is on its way reaches the she
   const app = await openHarbour();
   const release = await holdTerminals(app);
   await app.press('Control+`');
-  await write(app, 'printf "%s\\n" ../harb');
+  // What it prints stands nowhere in the command. A shell that has just got its size may show that twice.
+  await write(app, 'echo $((6*7)) in ../harb');
   for (const key of ['Tab', 'Enter']) await app.press(key);
-  await write(app, 'echo ');
+  await write(app, 'echo $((5*5))');
   const compose = (text: string) =>
     app.session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
   await compose('tiế');
@@ -294,7 +295,7 @@ test('a command that is written while its terminal is on its way reaches the she
   await compose('tiến');
   await write(app, 'tiếng');
   await app.press('Enter');
-  await expect.poll(() => shown(app)).toMatch(/^\.\.\/harbour\/\s[^]*^tiếng\s/m);
+  await expect.poll(() => shown(app)).toMatch(/42 in \.\.\/harbour\/\s[^]*25tiếng\s/);
   expect(await message(app)).toBe('');
 });
 
@@ -324,9 +325,9 @@ test('a command for a terminal that can’t start goes nowhere, neither to the a
   expect(await message(app)).toBe('');
   await rename(`${folder}-away`, folder);
   await app.click('button', 'New terminal');
-  await write(app, 'echo three');
+  await write(app, 'echo "$((6*7)) in ${PWD##*/}"');
   await app.press('Enter');
-  await expect.poll(() => shown(app)).toMatch(/^three\s/m);
+  await expect.poll(() => shown(app)).toContain('42 in harbour');
   expect(await shown(app)).not.toMatch(/one|two/);
 });
 
@@ -338,11 +339,11 @@ test('a terminal that is shown again takes keys at once, and gives no program an
   await expect.poll(() => shown(app)).toMatch(/^asked\s/m);
   const release = await holdTerminals(app);
   await app.press('Control+`');
-  await write(app, 'echo again');
+  await write(app, 'echo "$((6*7)) in ${PWD##*/}"');
   await release();
-  await expect.poll(() => shown(app)).toMatch(/[$#] echo again\s*$/);
+  await expect.poll(() => shown(app)).toMatch(/[$#] echo "\$\(\(6\*7\)\) in \$\{PWD##\*\/\}"\s*$/);
   await app.press('Enter');
-  await expect.poll(() => shown(app)).toMatch(/^again\s/m);
+  await expect.poll(() => shown(app)).toContain('42 in harbour');
 });
 
 test.each(['Terminal', 'Side chat'])(

@@ -47,10 +47,10 @@ test('while a commit runs, its message keeps the keyboard, and a file is staged 
   await app.type('textbox', 'Commit message', 'Only a');
   await app.press('Control+Enter');
   await expect.poll(() => existsSync(join(root, '.git/waits'))).toBe(true);
-  await app.press('x');
-  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Commit message');
   await app.within('region', 'b.ts').click('button', 'Stage b.ts');
   await app.waitUntil(() => document.body.innerText.includes('Staged after this commit.'));
+  await app.press('x');
+  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Commit message');
   rmSync(join(root, '.git/waits'));
   await expect.poll(() => sh('git status --short')).toBe('M  b.ts\n');
   expect(sh('git show --format=%s --name-only')).toBe('Only a\n\na.ts\n');

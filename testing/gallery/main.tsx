@@ -1,4 +1,5 @@
 import '../../src/page/keyboard/pressOnce.ts';
+import '../../src/page/keyboard/pressInPassing.ts';
 import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import '../../src/page/theme.css';

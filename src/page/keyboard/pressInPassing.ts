@@ -1,7 +1,7 @@
 import { lastPlace, notePassing } from './lastPlaces.ts';
 import { LAYER, TAB_PANEL } from './places.ts';
 import { expectStrayEnter } from './strayEnter.ts';
-import { isEditable, isGuest, isTextField } from './textFields.ts';
+import { isGuest, isTextField, TEXT_FIELD } from './textFields.ts';
 
 // Whoever writes and presses a button with the mouse writes on where they were: the button does all it did, and the keyboard
 // stays. This holds for the whole page, and no part of it has to know. What an action focuses by itself has the keyboard.
@@ -98,7 +98,8 @@ function isWriting(place: HTMLElement, pressed: HTMLElement, isTab: boolean): bo
   if (isSearch && pressed.closest('.cm-editor')!.contains(place))
     return place.matches(SEARCH_FIELD) && pressed.matches(SEARCHES);
   if (isGuest(place)) return true;
-  if (!isEditable(place) || place.matches(NO_TEXT)) return false;
+  // One whose text is being saved takes the next words again after that.
+  if (!place.matches(TEXT_FIELD) || place.matches(NO_TEXT)) return false;
   // An empty field may have the keyboard only because nothing else has asked for it.
   return isBeside || isSearch || place.matches(TEXT) || !isEmpty(place);
 }

@@ -73,7 +73,7 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
           </Button>
         )}
       </div>
-      {commitError && (
+      {commitError && !isCommitting && (
         <p role="alert" className="review-error">
           {commitError}
         </p>

@@ -219,7 +219,8 @@ function Review(props: ReviewProps) {
             </WindowedRows>
           </div>
           <ErrorLine text={state.error} />
-          {!areFilesVisible && (
+          {/* What is said while a commit runs answers a press in the lists, and must not move them. */}
+          {(isCommitting || !areFilesVisible) && (
             <>
               <ErrorLine text={state.commitError} />
               {commitNotice}
@@ -231,7 +232,7 @@ function Review(props: ReviewProps) {
             {(files.length > 0 || isMerge || isCommitting) && (
               <CommitBox review={review} state={state} fileCount={files.length} />
             )}
-            {commitNotice}
+            {!isCommitting && commitNotice}
             <FilesSummary
               review={review}
               files={files}

@@ -85,6 +85,11 @@ export function stagedEntries(entries: readonly GitChangeEntry[]): GitChangeEntr
   return entries.filter(entry => entry.staged && !isConflict(entry));
 }
 
+/** Those that have changed since; a commit takes them as they were staged. */
+export function partlyStagedEntries(entries: readonly GitChangeEntry[]): GitChangeEntry[] {
+  return stagedEntries(entries).filter(({ unstaged }) => unstaged);
+}
+
 /**
  * The paths of untracked entries that are repositories of their own, or worktrees, with the folder that each lies in. Their
  * history may exist nowhere else.

@@ -56,6 +56,24 @@ test('while a commit runs, its message keeps the keyboard, and a file is staged 
   expect(sh('git show --format=%s --name-only')).toBe('Only a\n\na.ts\n');
 });
 
+test('what has changed in a file since it was staged is told before a commit and before a discard', async () => {
+  const { app, show, sh } = await openReview({ 'a.ts': '1\n' });
+  sh('echo ======= >> a.ts; git add .; echo 1 > a.ts');
+  await show();
+  const isTold = (text: string) => app.waitUntil(text => document.body.innerText.includes(text), text);
+  await isTold('What has changed in “a.ts” since it was staged stays out until you stage it again.');
+  await app.click('button', 'Discard all changes to a.ts');
+  await isTold('This takes what is staged and what isn’t.');
+  await app.click('button', 'Cancel');
+  await app.click('button', 'Uncommitted');
+  await app.click('menuitemradio', /^Unstaged/);
+  await app.click('button', 'Discard all changes to a.ts');
+  expect(await app.text('alertdialog')).not.toContain('This takes');
+  await app.click('button', 'Discard');
+  await app.waitForGone('alertdialog');
+  expect(sh('cat a.ts')).toBe('1\n=======\n');
+});
+
 test('a file that was only taken out of Git has a row of its own', async () => {
   const { app, show, sh } = await openReview({ '.env': 'example\n' });
   sh('git rm -q --cached .env; echo real > .env');

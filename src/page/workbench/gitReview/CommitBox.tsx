@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { stagedEntries } from '../../../protocol/git.ts';
+import { partlyStagedEntries, stagedEntries, type GitChangeEntry } from '../../../protocol/git.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { PRIMARY_SHORTCUT_PREFIX } from '../../keyboard/shortcutLabels.ts';
 import type { GitReview, GitReviewState } from './GitReview.ts';
@@ -17,7 +17,9 @@ interface CommitBoxProps {
 export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
   const { snapshot, busy, commitMessage, commitError } = state;
   const branch = snapshot?.currentBranch;
-  const stagedCount = stagedEntries(snapshot?.entries ?? []).length;
+  const entries = snapshot?.entries ?? [];
+  const stagedCount = stagedEntries(entries).length;
+  const partlyStaged = partlyStagedEntries(entries);
   const elsewhere = snapshot?.stagedElsewhere ?? 0;
   const isCommitting = busy.has('committing');
   const hint = `Message (${COMMIT_KEY} to commit${branch ? ` on “${branch}”` : ''})`;
@@ -73,6 +75,7 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
           </Button>
         )}
       </div>
+      {partlyStaged.length > 0 && <p className="commit-note">{leftOutText(partlyStaged)}</p>}
       {commitError && !isCommitting && (
         <p role="alert" className="review-error">
           {commitError}
@@ -84,6 +87,12 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
 
 const hasNoFocus = () =>
   document.activeElement === document.body || document.activeElement?.matches(':disabled');
+
+function leftOutText([first, ...others]: GitChangeEntry[]): string {
+  return others.length === 0
+    ? `What has changed in “${first!.relativePath}” since it was staged stays out until you stage it again.`
+    : `What has changed in ${others.length + 1} files since they were staged stays out until you stage them again.`;
+}
 
 /** Without a staged file in the folder, all of its files are taken, except by a merge; what is staged elsewhere comes along
  *  in any case. */

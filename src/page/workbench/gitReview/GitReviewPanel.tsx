@@ -9,7 +9,12 @@ import {
   useSyncExternalStore,
 } from 'react';
 import { GitBranch, Search } from 'lucide-react';
-import { isUntracked, type GitChangesSnapshot, type GitOperation } from '../../../protocol/git.ts';
+import {
+  isUntracked,
+  partlyStagedEntries,
+  type GitChangesSnapshot,
+  type GitOperation,
+} from '../../../protocol/git.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
@@ -412,8 +417,12 @@ function discardText({ entries, scope }: Discard): string {
 }
 
 /** What else there is to know before. */
-function discardNotes({ repositories, ending }: Discard, hasMoreSteps = false): string[] {
+function discardNotes(discard: Discard, hasMoreSteps = false): string[] {
+  const { entries, scope, repositories, ending } = discard;
   const notes: string[] = [];
+  if (scope !== 'unstaged' && partlyStagedEntries(entries).length > 0) {
+    notes.push('This takes what is staged and what isn’t. Under “Unstaged”, what is staged stays.');
+  }
   if (ending) {
     const name = ending === 'am' ? 'applying of patches' : ending;
     const isBranchMoved = ending === 'rebase' || ending === 'am';

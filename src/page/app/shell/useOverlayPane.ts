@@ -29,10 +29,10 @@ export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'ov
     if (!overlay) return;
     const inside = `${PANE_SELECTORS[overlay]}, [data-pane-toggle='${overlay}'], dialog`;
     // The menu bar is about what its user is in, and menus lie above everything, as dialogs do.
-    const isBeside = ({ target }: PointerEvent) =>
-      target instanceof Element && target.closest('.app-shell') !== null && !target.closest(inside);
-    const onPress = (event: PointerEvent) => isBeside(event) && dismiss.current();
     const pane = document.querySelector(PANE_SELECTORS[overlay])!;
+    const isBeside = ({ target }: PointerEvent) =>
+      target instanceof Element && pane.parentElement!.contains(target) && !target.closest(inside);
+    const onPress = (event: PointerEvent) => isBeside(event) && dismiss.current();
     const onMove = (event: PointerEvent) => isBeside(event) && flushSync(() => setMouseBeside(true));
     // Who goes on by keyboard stays in the pane.
     const onTab = ({ key }: KeyboardEvent) => {

@@ -6,6 +6,7 @@ import { McpServers } from './McpServers.ts';
 /** Each request waits until the test answers it with the names of the servers that there are. */
 async function createServers() {
   const answers: ((...names: string[]) => Promise<void>)[] = [];
+  const asked: string[] = [];
   const screen: any = Object.assign(
     new Store(
       {
@@ -21,8 +22,9 @@ async function createServers() {
       edit(change: (draft: any) => any) {
         screen.set({ draft: change(screen.get().draft) });
       },
-      request: () =>
+      request: (type: string) =>
         new Promise(resolve => {
+          asked.push(type);
           answers.push(async (...names) => {
             const mcpServers = Object.fromEntries(names.map(name => [name, {}]));
             resolve({ status: names.map(name => ({ name })), mcpServers });
@@ -34,7 +36,7 @@ async function createServers() {
   const servers = new McpServers(screen as unknown as SettingsOwner);
   const shown = () => [Object.keys(screen.get().mcpServers).join(), screen.get().mcpStatus.length];
   await new Promise(done => setTimeout(done));
-  return { servers, screen, answers, shown };
+  return { servers, screen, answers, asked, shown };
 }
 
 test('an answer that was overtaken by a later one tells how the servers are, and brings no removed one back', async () => {
@@ -58,6 +60,16 @@ test('a sign-in tells how things are when it ends, whatever was asked meanwhile'
   await answers[1]!('docs', 'new');
   await answers[0]!('docs');
   expect(shown()).toEqual(['docs,new', 1]);
+});
+
+test('a server that is removed while its user signs in there takes the sign-in with it, and no other one', async () => {
+  const { servers, answers, asked } = await createServers();
+  void servers.signIn('docs', 'https://docs.example');
+  void servers.delete('old');
+  await answers[1]!('docs');
+  void servers.delete('docs');
+  await answers[2]!();
+  expect(asked.slice(1)).toEqual(['settings:mcpSave', 'settings:mcpSave', 'settings:mcpSignInCancel']);
 });
 
 test('a server that was switched since the question is shown as it is now, the others as they answer', async () => {

@@ -38,6 +38,9 @@ export class McpServers {
   readonly delete = (name: string) =>
     this.#run({ name, action: 'remove' }, async () => {
       await this.#ask('settings:mcpSave', { action: 'delete', name });
+      // The button that ends its sign-in has gone with it, and no other server could be connected meanwhile.
+      const isConnecting = ({ name: other, action }: McpActivity) => other === name && action === 'connect';
+      if (this.#screen.get().mcpActivities.some(isConnecting)) await this.cancelSignIn();
       // Whoever adds one by that name later wants it to work.
       if (this.#screen.get().draft.mcp.serverEnabled[name] === false) this.setEnabled(name, true);
     });

@@ -62,6 +62,7 @@ test('whoever writes and presses a button elsewhere writes on where they were', 
   await expect.poll(() => app.text('textbox', 'tides.txt')).toBe(' a b c d');
   await app.type('textbox', /^Message/, 'Half');
   await pressAll();
+  await app.click('button', 'Save');
   await app.click('button', 'Copy reply');
   await write(app, ' e');
   await app.click('link', 'the tides');

@@ -43,10 +43,11 @@ export function FileToolbar({ tab, isTreeShown }: FileToolbarProps) {
             title={saveTooltip(file)}
             disabled={!hasUnsavedChanges(file) || unsavableReason(file) !== ''}
             pending={file.saving}
-            onClick={() => {
+            onClick={({ currentTarget }) => {
               void app.files.saveOrAsk(file.id);
               // The button can't be pressed a second time, and would lose the keyboard to the message.
-              document.querySelector<HTMLElement>('.right-pane .file-preview .cm-content')?.focus();
+              if (currentTarget === document.activeElement)
+                document.querySelector<HTMLElement>('.right-pane .file-preview .cm-content')?.focus();
             }}
           >
             <Icon of={Save} />

@@ -15,10 +15,11 @@ const readStatus = promisify(lstat);
 interface CountedFile {
   /** Another one once the file is written again. */
   stamp: string;
-  stats: GitLineStats;
+  /** Whoever asks while it is counted waits for the same answer. */
+  stats: Promise<GitLineStats>;
 }
 
-/** What the latest reading of each workspace has counted, by path. The workspace that was read last comes last. */
+/** By path in each workspace. The workspace that was read last comes last. */
 const countedByWorkspace = new Map<string, Map<string, CountedFile>>();
 
 /**
@@ -26,33 +27,47 @@ const countedByWorkspace = new Map<string, Map<string, CountedFile>>();
  * One that hasn't changed isn't read again: there are tables and recordings of many gigabytes.
  */
 export async function countNewLines(workspaceRoot: string, relativePaths: string[]): Promise<GitLineStats[]> {
-  const known = countedByWorkspace.get(workspaceRoot);
-  const counted = new Map<string, CountedFile>();
+  const counted = countedFilesOf(workspaceRoot);
   const statsByIndex: GitLineStats[] = [];
   const waiting = relativePaths.entries();
   const countNext = async () => {
     // All workers take from the same iterator.
     for (const [index, relativePath] of waiting) {
-      try {
-        const path = resolveWorkspacePath(workspaceRoot, relativePath);
-        const status = await readStatus(path);
-        const isLasting = hasLastingStamp(status);
-        const stamp = stampOf(status);
-        const before = known?.get(relativePath);
-        const stats = before?.stamp === stamp ? before.stats : await countLines(path, status);
-        if (isLasting) counted.set(relativePath, { stamp, stats });
-        statsByIndex[index] = stats;
-      } catch {
-        statsByIndex[index] = { additions: 0, deletions: 0 };
-      }
+      const counting = countFile(workspaceRoot, relativePath, counted);
+      statsByIndex[index] = await counting.catch(() => ({ additions: 0, deletions: 0 }));
     }
   };
   await Promise.all(Array.from({ length: FILES_COUNTED_AT_ONCE }, countNext));
+  if (counted.size > relativePaths.length) {
+    const present = new Set(relativePaths);
+    for (const path of counted.keys()) if (!present.has(path)) counted.delete(path);
+  }
+  return statsByIndex;
+}
+
+function countedFilesOf(workspaceRoot: string) {
+  const counted = countedByWorkspace.get(workspaceRoot) ?? new Map<string, CountedFile>();
   countedByWorkspace.delete(workspaceRoot);
   countedByWorkspace.set(workspaceRoot, counted);
   const [oldest] = countedByWorkspace.keys();
   if (countedByWorkspace.size > MOST_WORKSPACES) countedByWorkspace.delete(oldest!);
-  return statsByIndex;
+  return counted;
+}
+
+async function countFile(workspaceRoot: string, relativePath: string, counted: Map<string, CountedFile>) {
+  const path = resolveWorkspacePath(workspaceRoot, relativePath);
+  const status = await readStatus(path);
+  const isLasting = hasLastingStamp(status);
+  const stamp = stampOf(status);
+  const known = counted.get(relativePath);
+  if (known?.stamp === stamp) return known.stats;
+  const stats = countLines(path, status);
+  if (isLasting) {
+    counted.set(relativePath, { stamp, stats });
+    // The next one may be able to read it.
+    stats.catch(() => counted.delete(relativePath));
+  }
+  return stats;
 }
 
 const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Stats) => [ino, size, mtimeMs, ctimeMs].join(' ');

@@ -287,6 +287,15 @@ test('whoever looks at a file writes on in their message, also after a search, a
   await write(' So');
   await expect.poll(message).toBe('Why??? So');
   expect(await panel.text('textbox', 'a.txt')).toBe('ebb');
+
+  // The message lies below the panel.
+  await app.resize(560, 720);
+  await app.click('button', 'Show right panel');
+  await app.press('Control+f');
+  await expect.poll(focused).toBe('Find');
+  await app.press('Escape');
+  await write(' is');
+  await expect.poll(message).toBe('Why??? So is');
 });
 
 test('the key that closes a tab closes one after the other, but none from the chat', async () => {

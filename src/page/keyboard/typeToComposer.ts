@@ -29,8 +29,9 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean, dismiss
       const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
       if (key === 'Shift') return;
       const focused = document.activeElement;
-      // Who was writing a message has only looked there: a space belongs to the next word, and would lead that into a file.
-      const writesOn = pressedRow !== null && focused === pressedRow && begunMessage() !== null;
+      // Who was writing a message has only looked there, or lost the keyboard to what is gone: a space belongs to the next word,
+      // and would lead that into a file.
+      const writesOn = [pressedRow, document.body].includes(focused) && begunMessage() !== null;
       pressedRow = null;
       if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       if (focused?.matches(`${OTHER_TAKERS}, ${SEARCH_BUTTON}`) || document.querySelector(OPEN_LAYER)) return;

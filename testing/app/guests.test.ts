@@ -200,6 +200,25 @@ test('a page that refuses to be framed is shown, opens no windows, and stays whe
   expect((await events()).filter(event => event.startsWith('attached'))).toHaveLength(1);
 });
 
+test('each step back counts from where the last one led, also while the page is too busy to leave', async () => {
+  const { app, shows } = await launchWithGuest('/start');
+  for (const path of ['/next', '/last']) {
+    await app.waitUntil(() => told.includes('loadstop'));
+    await app.evaluate(url => void ((told.length = 0), (guest.src = url)), `${address}${path}`);
+    await shows(`Page ${path}`);
+  }
+  await app.waitUntil(() => told.includes('loadstop'));
+  const page = await app.guest();
+  await page.evaluate(`void setTimeout(() => {
+    for (const end = performance.now() + 500; performance.now() < end; );
+  })`);
+  await app.evaluate(() => {
+    guest.goBack();
+    return new Promise(resolve => setTimeout(() => resolve(guest.goBack()), 100));
+  });
+  await shows('Page /start');
+});
+
 test('a frame of another site opens a window with a name of its own', async () => {
   const { app, hears } = await launchWithGuest('/frames');
   await (await app.guest()).evaluate(`frames[0].postMessage('/paid', '*')`);

@@ -100,6 +100,8 @@ export class GuestPageView implements GuestPage {
   #isLeaving = false;
   /** Where it was last sent, until it goes there. */
   #leaving: object | null = null;
+  /** The last one back or forward, until the browser knows of it. */
+  #step: { to: number } | null = null;
   #changedAt = -Infinity;
   #dialog: PageDialog | null = null;
   /** The user is being asked whether a form shall be sent again. */
@@ -297,11 +299,20 @@ export class GuestPageView implements GuestPage {
     unlessGone(
       (async () => {
         // While it is on its way back, that is where it counts from, until that way ends here.
-        const { currentIndex, entries } = await this.#readHistory();
-        const possible = direction === 1 ? this.#history.canGoForward : this.#history.canGoBack;
-        const entry = entries[currentIndex + direction];
-        if (!possible || !entry || !(await this.#endStuckScriptBeforeLeaving(entry.url))) return;
-        await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+        const { currentIndex, entries, first } = await this.#readHistory();
+        // The browser doesn't know yet where the last press has led while the page is too busy to leave.
+        const index = (this.#step?.to ?? currentIndex) + direction;
+        const entry = entries[index];
+        if (!entry || index < first) return;
+        const step = (this.#step = { to: index });
+        try {
+          if (!(await this.#endStuckScriptBeforeLeaving(entry.url))) return;
+          await this.#session.send('Page.navigateToHistoryEntry', { entryId: entry.id });
+          // Whoever asked before the browser knew of it has been answered by then.
+          await this.#readHistory();
+        } finally {
+          if (this.#step === step) this.#step = null;
+        }
       })(),
     );
   }
@@ -690,7 +701,7 @@ export class GuestPageView implements GuestPage {
     const isBlank = /^about:blank#.{36}$/.test(entries[0]?.url);
     const first = isBlank ? 1 : 0;
     this.#history = { canGoBack: currentIndex > first, canGoForward: currentIndex < entries.length - 1 };
-    return { currentIndex, entries: entries as { id: number; url: string }[] };
+    return { currentIndex, entries: entries as { id: number; url: string }[], first };
   }
 
   /** The element's getters must be right inside its events, so the history comes first. */

@@ -374,6 +374,21 @@ test('an element that was picked by a double click is described, and leads to th
   expect(await page.evaluate('document.title')).toBe('Page /start');
 });
 
+test('a menu stays open when the page tells late that it has lost the keyboard, and closes when it has it again', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  await app.click('button', 'More browser actions');
+  await app.waitFor('menu', 'Browser actions');
+  await app.evaluate(() => {
+    dispatchEvent(new FocusEvent('blur'));
+    return new Promise(resolve => setTimeout(resolve, 300));
+  });
+  expect(await app.findAll('menu', 'Browser actions')).toHaveLength(1);
+  await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
+  await app.waitForGone('menu', 'Browser actions');
+});
+
 test('every element can be picked, and the page hears nothing of it', async () => {
   const app = await openGallery('plain');
   await go(app, address);

@@ -11,12 +11,15 @@ import { Check } from 'lucide-react';
 import { classNames } from '../react/classNames.ts';
 import { Icon } from '../controls/Icon.tsx';
 import { focusedBefore } from '../../keyboard/pressInPassing.ts';
-import { isWritable } from '../../keyboard/textFields.ts';
+import { isGuest, isWritable } from '../../keyboard/textFields.ts';
 import { placeMenu, type Point } from './placement.ts';
 import { useLatest } from '../react/useLatest.ts';
 import { useWindowSize } from './useWindowSize.ts';
 import './Menu.css';
 import './PopupMenu.css';
+
+/** So long the keyboard may be away from the window by mistake. */
+const RETURNING_MS = 50;
 
 interface PopupMenuProps {
   /** The top left corner, as far as the window has room. */
@@ -56,9 +59,11 @@ export function PopupMenu({
   const escape = useLatest(onEscape);
   const window = useWindowSize();
 
+  const cameFromPage = useRef(false);
   useLayoutEffect(() => {
     const frame = frameRef.current!;
     const before = focusedBefore(frame);
+    cameFromPage.current = isGuest(before);
     // A search field in the menu may have taken it already.
     if (!frame.contains(document.activeElement)) frame.focus({ preventScroll: true });
     const giveFocusBack = () => {
@@ -85,8 +90,13 @@ export function PopupMenu({
       event.stopPropagation();
       escape.current();
     };
+    let leaving: ReturnType<typeof setTimeout>;
     const onBlur = (event: FocusEvent) => {
-      if (event.target === globalThis.window) dismiss.current();
+      if (event.target !== globalThis.window) return;
+      if (!cameFromPage.current) return dismiss.current();
+      // A web page in which its user has just pressed tells so late, and the window has the keyboard back at once.
+      clearTimeout(leaving);
+      leaving = setTimeout(() => document.hasFocus() || dismiss.current(), RETURNING_MS);
     };
     addEventListener('pointerdown', onPress);
     addEventListener('keydown', onKey, true);
@@ -95,6 +105,7 @@ export function PopupMenu({
       removeEventListener('pointerdown', onPress);
       removeEventListener('keydown', onKey, true);
       removeEventListener('blur', onBlur);
+      clearTimeout(leaving);
     };
   }, [dismiss, escape, latestTrigger]);
 

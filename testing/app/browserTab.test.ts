@@ -630,7 +630,8 @@ test('the agent has the page to itself, in the size that it wants, until the use
   await expect.poll(() => sizeOf(page)).toEqual([240, 844]);
 
   // What is out of view belongs to the picture too.
-  await app.fill('spinbutton', 'W', '1500');
+  await app.click('spinbutton', 'W');
+  await app.session.send('Input.insertText', { text: '1500' });
   await app.press('Enter');
   await app.click('button', 'Show actual size');
   await expect.poll(() => sizeOf(page)).toEqual([1500, 844]);

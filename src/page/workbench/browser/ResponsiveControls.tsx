@@ -1,4 +1,4 @@
-import { useState } from 'react';
+import { useRef, useState } from 'react';
 import { Maximize, RotateCwSquare, Shrink } from 'lucide-react';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
@@ -83,8 +83,13 @@ interface SizeFieldProps {
 function SizeField({ side, value, onType, onChange }: SizeFieldProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const [least, most] = SIZE_LIMITS[side];
+  const isFirstPress = useRef(false);
   return (
-    <label>
+    <label
+      onMouseDown={({ currentTarget }) =>
+        (isFirstPress.current = currentTarget.control !== document.activeElement)
+      }
+    >
       {side === 'width' ? 'W' : 'H'}
       <input
         type="number"
@@ -95,6 +100,8 @@ function SizeField({ side, value, onType, onChange }: SizeFieldProps) {
           setTyped(target.value);
           onType();
         }}
+        // The first click takes all of it, to type another size over it.
+        onClick={({ currentTarget }) => isFirstPress.current && currentTarget.select()}
         onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
         onBlur={() => {
           const size = typed === null ? undefined : typedSize(typed, side);

@@ -365,7 +365,12 @@ test('an element that was picked by a double click is described, and leads to th
     await app.waitFor('textbox', 'Describe the change');
   }
   await app.waitUntil(() => document.hasFocus() && document.activeElement!.localName === 'textarea');
-  await app.session.send('Input.insertText', { text: 'make it red' });
+  await app.session.send('Input.insertText', { text: 'make it ' });
+  // Half a wish is written on after a look at another tab.
+  await app.click('tab', 'Open file');
+  await app.click('tab', /^Page \/start/);
+  await expect.poll(() => app.findAll('textbox', 'Describe the change')).toMatchObject([{ focused: true }]);
+  await app.session.send('Input.insertText', { text: 'red' });
   await app.press('Enter');
   await expect.poll(() => app.findAll('textbox', /^Message…/)).toMatchObject([{ focused: true }]);
   // Once too often.

@@ -17,6 +17,7 @@ import { Icon } from '../../kit/controls/Icon.tsx';
 import { PanelNote } from '../../kit/controls/PanelNote.tsx';
 import type { Size } from '../../kit/overlays/placement.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
+import { isGuest } from '../../keyboard/textFields.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { BLANK_PAGE } from '../../state/browserTabs.ts';
 import { describeLoadError, loadErrorTitle, type LoadError } from './address.ts';
@@ -99,12 +100,18 @@ export function BrowserPanel(props: BrowserPanelProps) {
   }, [page]);
 
   const { takesFocus } = props;
+  const wasInPage = useWasInPage(panelRef);
   useLayoutEffect(() => {
     if (!active || !takesFocus?.()) return;
+    const focus = () => {
+      const wish = panelRef.current!.querySelector<HTMLElement>('.inspection-card:not([hidden]) textarea');
+      if (wish && !wasInPage.current) wish.focus();
+      else if (!page.focus()) focusAll(addressRef.current);
+    };
     // While the mouse is being pressed, the browser would mix up who has the focus, and move it again with the next press.
-    const timer = setTimeout(() => page.focus() || focusAll(addressRef.current));
+    const timer = setTimeout(focus);
     return () => clearTimeout(timer);
-  }, [page, active, takesFocus]);
+  }, [page, active, takesFocus, wasInPage]);
   useEffect(() => {
     // A page that is put away would leave the screen black.
     if (!active && panelRef.current!.contains(document.fullscreenElement)) void document.exitFullscreen();
@@ -243,6 +250,23 @@ function useReports(page: BrowserPage, props: BrowserPanelProps) {
       }),
     [page, host],
   );
+}
+
+/** Whether the web page has had the keyboard last, of all that is in the panel. */
+function useWasInPage(panelRef: RefObject<HTMLElement | null>): RefObject<boolean> {
+  const wasInPage = useRef(false);
+  useEffect(() => {
+    const note = () => {
+      const { activeElement } = document;
+      if (panelRef.current!.contains(activeElement)) wasInPage.current = isGuest(activeElement);
+    };
+    const listening = new AbortController();
+    // Of a press in the page only what loses the focus to it hears: the window, or what had it before.
+    for (const type of ['focusin', 'focusout', 'blur'])
+      addEventListener(type, note, { signal: listening.signal });
+    return () => listening.abort();
+  }, [panelRef]);
+  return wasInPage;
 }
 
 interface BrowserKeys {

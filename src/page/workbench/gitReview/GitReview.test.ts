@@ -279,6 +279,11 @@ test('a conflict is marked as resolved once what solves it is saved', async () =
   review.updateIndex('stage', ['src/b.ts']);
   expect(review.get().error).toBe('Save “src/b.ts” before you mark it as resolved.');
   expect(waitingNames()).not.toContain('updateGitIndex');
+  // An agent may write other files all the time.
+  void review.load();
+  await answer('getGitChanges', conflicts);
+  expect(review.get().error).not.toBe('');
+  isFileUnsaved.mockReturnValue(false);
   void review.load();
   await answer('getGitChanges', conflicts);
   expect(review.get().error).toBe('');

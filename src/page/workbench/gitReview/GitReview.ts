@@ -121,6 +121,8 @@ export class GitReview extends Store<GitReviewState> {
   #isClosedByHand = false;
   /** The error is about a reading, so the next one may take it away. */
   #isReadingError = false;
+  /** The error is about this conflict, which has to be saved first; it holds until then, however much else is written. */
+  #unsavedConflict = '';
   /** What the repository was like when an action failed; empty until that has been read. */
   #failedIn = '';
   readonly #diffRequests = new LatestRequest();
@@ -199,6 +201,7 @@ export class GitReview extends Store<GitReviewState> {
       snapshot,
       ...(isOther && { recentBranches: readRecentBranches(this.#services.localStorage, root) }),
     });
+    if (this.#unsavedConflict && !this.#findUnsavedConflict([this.#unsavedConflict])) this.#clearError();
     this.#keepSelection();
     void this.#loadDiff();
   }
@@ -303,7 +306,10 @@ export class GitReview extends Store<GitReviewState> {
     const unsaved = action === 'stage' && this.#findUnsavedConflict(paths);
     if (unsaved) {
       // The marks of the conflict may still stand on the disk. Saving leads to a reading, which takes the sentence away.
-      return this.#failReading(`Save “${unsaved}” before you mark it as resolved.`);
+      this.#clearError();
+      this.#noteFailure();
+      this.#unsavedConflict = unsaved;
+      return this.set({ error: `Save “${unsaved}” before you mark it as resolved.` });
     }
     const { busy } = this.get();
     if (busy.has('committing')) {
@@ -514,6 +520,7 @@ export class GitReview extends Store<GitReviewState> {
 
   #clearError() {
     this.#isReadingError = false;
+    this.#unsavedConflict = '';
     this.set({ error: '' });
   }
 

@@ -77,6 +77,16 @@ test('whoever writes and presses a button elsewhere writes on where they were', 
   expect(await message(app)).toBe('Half a b c d e f gh');
 });
 
+test('in a narrow window, too, the next words stand in the message that was begun', async () => {
+  const app = await openConversation();
+  await app.resize(900, 720);
+  await app.type('textbox', /^Message/, 'Half');
+  await app.click('link', 'the tides');
+  await app.waitFor('button', 'Hide panel');
+  await write(app, ' a');
+  expect(await message(app)).toBe('Half a');
+});
+
 test('a press beside a half-written message neither selects, sends nor scrolls it', async () => {
   const app = await openConversation();
   await app.type('textbox', /^Message/, 'Half');

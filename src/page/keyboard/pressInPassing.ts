@@ -150,12 +150,16 @@ function giveBackSoon() {
 }
 for (const type of ['pointerup', 'mouseup', 'dragend']) addEventListener(type, giveBackSoon, true);
 
+/** While a key is pressed: the message in which somebody was writing until they pressed something else with the mouse. */
+export let leftMessage: HTMLElement | null = null;
+
 /** Some keys are meant for what has just been pressed. */
 function onKey(event: KeyboardEvent) {
   const { key } = event;
   // While the page is busy, keys come first.
   if (givingBack !== undefined) giveBack();
   const last = passing;
+  leftMessage = last?.leavesMessage ? last.writer : null;
   const scrolls = last?.leavesMessage && (key === 'PageUp' || key === 'PageDown');
   if (!scrolls) forget();
   if (!last?.leavesMessage || document.activeElement !== last.writer) return;

@@ -1,6 +1,8 @@
 import { useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { OPEN_LAYER } from './places.ts';
+import { leftMessage } from './pressInPassing.ts';
+import { isEditable } from './textFields.ts';
 
 /** A file that is only shown is read by keyboard, too, a web page may still be on its way, and a question of its own comes
  *  while somebody writes in it. */
@@ -45,8 +47,23 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean, dismiss
       flushSync(dismissOverlay);
       focusComposer();
     };
+    // A pane that came over the message has the keyboard, and would take these for its own: the next words stood in its file.
+    const onFirstKey = (event: KeyboardEvent) => {
+      const { key, metaKey, ctrlKey, altKey } = event;
+      const focused = document.activeElement;
+      if (!leftMessage || (key !== ' ' && key !== 'Enter') || metaKey || ctrlKey || altKey) return;
+      if (isEditable(focused) || focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
+      event.stopPropagation();
+      if (key === 'Enter') event.preventDefault();
+      flushSync(dismissOverlay);
+      focusComposer(leftMessage);
+    };
+    addEventListener('keydown', onFirstKey, true);
     addEventListener('keydown', onKey);
-    return () => removeEventListener('keydown', onKey);
+    return () => {
+      removeEventListener('keydown', onFirstKey, true);
+      removeEventListener('keydown', onKey);
+    };
   }, [typeAhead, dismissOverlay]);
 }
 

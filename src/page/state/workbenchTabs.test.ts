@@ -162,10 +162,10 @@ test.each<[string, Partial<FileTab>, string | undefined, object | null]>([
   ['is shown', {}, 'new', { content: 'new', savedContent: 'new' }],
   ['that has gone closes', {}, undefined, null],
   [
-    'with unsaved changes keeps them',
+    'with unsaved changes keeps them, and knows where lines stand on the disk',
     edited,
     'new',
-    { ...edited, savedContent: '', error: ofGit('updated') },
+    { ...edited, savedContent: '', error: ofGit('updated'), preview: { content: 'new' } },
   ],
   ['with unsaved changes outlives its file', edited, undefined, { ...edited, error: ofGit('removed') }],
   [

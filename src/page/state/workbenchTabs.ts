@@ -340,9 +340,15 @@ export function takeFileRead(
     if (preview?.content === tab.savedContent) {
       // Others may have changed it and put it back, as when Git goes to another branch and returns.
       const wasChanged = tab.isOvertaken !== undefined;
-      return wasChanged ? changeTab(workbench, 'file', tab.id, UNTOUCHED) : workbench;
+      return wasChanged ? changeTab(workbench, 'file', tab.id, { ...UNTOUCHED, preview }) : workbench;
     }
-    return changeTab(workbench, 'file', tab.id, { error: warning, isOvertaken: preview !== undefined });
+    const { content, image } = preview ?? tab.preview;
+    return changeTab(workbench, 'file', tab.id, {
+      error: warning,
+      isOvertaken: preview !== undefined,
+      // What is typed is still a text that can be saved, whatever the file has become.
+      preview: { ...tab.preview, content, image },
+    });
   }
   return preview ? takeDiskText(workbench, tab.id, preview) : closeTab(workbench, tab.id);
 }

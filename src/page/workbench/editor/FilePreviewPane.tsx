@@ -36,8 +36,6 @@ interface FilePreviewPaneProps {
   workspaceRoot: string;
   /** What stands in the tab, with what was typed. */
   content?: string;
-  /** Without it, as the preview has it. */
-  savedContent?: string;
   error?: string;
   mode: 'preview' | 'source';
   location?: EditorLocation;
@@ -87,7 +85,7 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
       <CodeEditor
         editorKey={editorKey}
         content={content}
-        savedContent={props.savedContent ?? preview.content}
+        savedContent={preview.content}
         truncated={truncated}
         relativePath={relativePath}
         editable={!truncated && !readOnly}

@@ -261,6 +261,11 @@ test('whoever looks at a file writes on in their message, also after a search, a
   await panel.waitFor('heading', 'Others');
   await expect.poll(focused).toBe('markdown-preview');
   await files.click('treeitem', 'b.md');
+  await panel.click('heading', 'Tides');
+  await panel.click('link', 'the text');
+  // There the keys scroll, and write nothing.
+  await expect.poll(focused).toBe('cm-scroller');
+  await files.click('treeitem', 'b.md');
   await app.click('textbox', /^Message/);
   await panel.click('link', 'the text');
   await panel.waitFor('textbox', 'a.txt');

@@ -143,6 +143,8 @@ export class FileEditor {
     this.#shownLocation = location;
     if (location.line !== undefined) this.#selectLine(location.line, saved);
     focusAsked(location.askedAt, () => this.#focus(location));
+    // In place of a document that was read, whose link has led here, it scrolls by key, too. Letters still begin a message.
+    if (document.activeElement === document.body) this.#view?.scrollDOM.focus({ preventScroll: true });
   }
 
   /** Whoever has found it knows nothing of what was typed since. */

@@ -186,14 +186,14 @@ export class WindowHost {
     if (this.#contextId === this.#startedContextId) return;
     const contextId = (this.#startedContextId = this.#contextId);
     const { bridge, observer } = this.options;
-    if (observer) await this.#startObserver(observer);
     const scripts = typeof bridge === 'string' ? [bridge] : bridge();
     const last = scripts.pop()!;
     for (const expression of scripts) await this.session.send('Runtime.evaluate', { expression, contextId });
-    const { result, exceptionDetails } = await this.session.send('Runtime.evaluate', {
-      expression: this.#browser.startScript(BINDING, last),
-      contextId,
-    });
+    const expression = this.#browser.startScript(BINDING, last);
+    const [{ result, exceptionDetails }] = await Promise.all([
+      this.session.send('Runtime.evaluate', { expression, contextId }),
+      observer && this.#startObserver(observer),
+    ]);
     if (exceptionDetails) {
       throw new Error(
         `The bridge failed: ${exceptionDetails.exception?.description ?? exceptionDetails.text}`,

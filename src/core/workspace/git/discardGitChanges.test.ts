@@ -359,6 +359,15 @@ test.each<{
     files: 'folder/b old renamed/a',
   },
   {
+    name: 'a file that came into a renamed folder, and that the others have deleted',
+    theirs: `git switch -q main; seq 50 > folder/b; git add .; git commit -qm More; git switch -qC theirs
+      git rm -q folder/a; git mv folder renamed`,
+    ours: 'git mv folder/a folder/c',
+    discard: 'renamed/c',
+    status: 'R folder/b -> renamed/b',
+    files: 'folder/c old renamed/b',
+  },
+  {
     name: 'none of several equal ones',
     theirs: 'git mv folder renamed',
     ours: 'echo ours | tee folder/b > folder/c',

@@ -101,10 +101,11 @@ async function discard(
     await rename(resolveWorkspacePath(workspaceRoot, present), resolveWorkspacePath(workspaceRoot, path));
   await checkOut(root, existing.map(toGitPath));
 
-  // What is gone already may have a link in place of its folder, and a file of the same name behind it.
+  // What is gone already may have a link in place of its folder, and a file of the same name behind it. That the others have
+  // deleted a file that git has moved says nothing of the disk.
   const isRenamed = new Set(renamed.map(([, present]) => present));
   const added = tracked
-    .filter(entry => isNew(entry.relativePath) && entry.workTreeStatus !== 'D')
+    .filter(entry => isNew(entry.relativePath) && (entry.workTreeStatus !== 'D' || entry.indexStatus === 'U'))
     .map(entry => entry.relativePath)
     .filter(path => restored.has(path) && !isRenamed.has(path));
   const untracked = selected

@@ -146,7 +146,7 @@ test('keys of an input method are for the text alone, and a key that is held dow
   // What the page does in place of the browser isn't undone by that.
   service.turn(turn => turn.reply('High at noon.'));
   await press('Enter');
-  await app.waitFor('button', 'Fork from here');
+  await app.waitFor('button', 'Copy reply');
   await app.evaluate(() => document.querySelector<HTMLElement>('.transcript')!.focus());
   for (const autoRepeat of [false, true]) await press('Control+A', { autoRepeat });
   const isSelectedAlone = () => {

@@ -44,7 +44,12 @@ export async function writeConfig(home: string, config: object) {
 export async function isLikeNew(home: string, config?: object): Promise<boolean> {
   const stored = await readTextIfPresent(join(home, CONFIG));
   if (stored !== (config ? JSON.stringify(config) : null)) return false;
-  const entries = await readdir(home, { recursive: true, withFileTypes: true });
+  const entries = await readdir(home, { recursive: true, withFileTypes: true }).catch(error => {
+    // The browser has deleted a folder meanwhile. Who can't tell begins anew.
+    if (error.code === 'ENOENT') return null;
+    throw error;
+  });
+  if (!entries) return false;
   return entries
     .filter(entry => !entry.isDirectory())
     .map(entry => relative(home, join(entry.parentPath, entry.name)).replaceAll(sep, '/'))

@@ -11,6 +11,7 @@ const BUTTON =
   ':is(button, summary, a[href], label:has([type="checkbox"]), [role="button"], [role="tab"], [data-clickable], [draggable="true"], .splitter, .cm-gutters):not([role="treeitem"], [role="menubar"] *)';
 /** Take the keyboard from nobody, not even from whoever reads. */
 const BAR = '.header-bar, .terminal-dock-bar, .splitter';
+const SPLITTER = '.splitter';
 /** Without the default of their press there would be no drag. */
 const DRAGGED = 'a[href], [draggable="true"]';
 
@@ -65,8 +66,10 @@ function onPress(event: MouseEvent) {
   const leavesMessage = writer?.matches(MESSAGE) === true && !writer.closest(COMPOSER)!.contains(pressed);
   passing = { pressed, writer, leavesMessage };
   notePassing(pressed);
-  // A web page has lost the keyboard all the same, and gets it back only from something that has taken it.
-  if (!isGuest(writer) && !pressed.closest(DRAGGED)) event.preventDefault();
+  // A web page has lost the keyboard all the same, and gets it back only from something that has taken it. A splitter takes it
+  // once it is let go: the window's focus may change more than once until then, which would end its drag.
+  const isTaken = isGuest(writer) && !pressed.matches(SPLITTER);
+  if (!isTaken && !pressed.closest(DRAGGED)) event.preventDefault();
   // The next letter would replace what was selected there, perhaps to be copied.
   if (leavesMessage && !getSelection()!.isCollapsed) getSelection()!.collapseToEnd();
 }
@@ -136,9 +139,10 @@ function giveBack() {
   clearTimeout(givingBack);
   givingBack = undefined;
   if (!passing?.writer) return;
-  const { writer, leavesMessage } = passing;
+  const { pressed, writer, leavesMessage } = passing;
   if (leavesMessage) expectStrayEnter();
   if (focusedBefore() !== writer) return;
+  if (isGuest(writer)) pressed.focus({ preventScroll: true });
   if (isGuest(writer) && writer === document.activeElement) writer.blur();
   writer.focus({ preventScroll: true });
 }

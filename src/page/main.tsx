@@ -1,6 +1,3 @@
-// Before all else that listens to the mouse.
-import './keyboard/pressOnce.ts';
-import './keyboard/pressInPassing.ts';
 import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import './theme.css';
@@ -9,8 +6,7 @@ import { createRoot } from 'react-dom/client';
 import { AppShell } from './app/shell/AppShell.tsx';
 import { PanelErrorBoundary } from './kit/controls/PanelErrorBoundary.tsx';
 import { copyWithoutTheme } from './kit/text/copyWithoutTheme.ts';
-import { holdBackKeys } from './keyboard/holdBackKeys.ts';
-import { passOnLostFocus } from './keyboard/lostFocus.ts';
+import { startKeyboard } from './keyboard/startKeyboard.ts';
 import { followReadAloud } from './kit/text/readAloud.ts';
 import { AppStore } from './state/appStore.ts';
 import { browserWindow } from './state/pageWindow.ts';
@@ -25,9 +21,8 @@ import { loadTerminalSurface } from './workbench/terminals/TerminalView.tsx';
 const { platform } = orvanteelDesktop;
 Object.assign(document.documentElement.dataset, { host: 'desktop', desktopPlatform: platform });
 
-passOnLostFocus();
+startKeyboard();
 copyWithoutTheme();
-holdBackKeys();
 const root = createRoot(document.getElementById('root')!);
 // The window shows its first picture when this script ends; drawn later, that one would be empty.
 flushSync(() =>

@@ -1,10 +1,8 @@
-import '../../src/page/keyboard/pressOnce.ts';
-import '../../src/page/keyboard/pressInPassing.ts';
 import '@fontsource-variable/inter/index.css';
 import '@fontsource-variable/jetbrains-mono/index.css';
 import '../../src/page/theme.css';
 import { createRoot } from 'react-dom/client';
-import { holdBackKeys } from '../../src/page/keyboard/holdBackKeys.ts';
+import { startKeyboard } from '../../src/page/keyboard/startKeyboard.ts';
 import { Browser } from './Browser.tsx';
 import { Composers } from './Composers.tsx';
 import { Files } from './Files.tsx';
@@ -30,7 +28,7 @@ const pages: Record<string, typeof Gallery> = {
   files: Files,
   'large-file': LargeFile,
 };
-holdBackKeys();
+startKeyboard();
 const root = createRoot(document.getElementById('root')!);
 
 function show() {

@@ -7,7 +7,9 @@ import { isWritable } from './textFields.ts';
 
 /** In a pane that was hidden while somebody wrote there, who has written nowhere else since. */
 let hiddenField: HTMLElement | null = null;
-addEventListener('input', () => (hiddenField = null), true);
+export function watchHiddenField() {
+  addEventListener('input', () => (hiddenField = null), true);
+}
 
 const returns = new MutationObserver(() => {
   if (!hiddenField || hiddenField.closest(HIDDEN)) return;

@@ -15,26 +15,30 @@ function note(event: Event, isWriting: boolean, isLetter = false) {
   last = { at: performance.now(), path: event.composedPath(), isWriting, isLetter };
 }
 
-addEventListener('pointerdown', event => note(event, true), true);
-addEventListener(
-  'keydown',
-  event => {
-    const { target, key, repeat, ctrlKey, metaKey, altKey } = event;
-    // A key that is held down longer than meant is no other one.
-    if (repeat || MODIFIERS.includes(key)) return;
-    const endsLine = key === 'Enter' && target instanceof HTMLInputElement;
-    const isWriting = !endsLine && !ctrlKey && !metaKey && !altKey;
-    note(event, isWriting, isWriting && key !== ' ' && [...key].length === 1);
-  },
-  true,
-);
+export function noteLastInput() {
+  addEventListener('pointerdown', event => note(event, true), true);
+  addEventListener('keydown', noteKey, true);
+  addEventListener('keydown', noteDown, true);
+  for (const type of ['pointerdown', 'pointermove'] as const)
+    addEventListener(type, ({ buttons }) => buttons !== 0 && noteDown(), true);
+  // A wider window shows panes again, too.
+  for (const type of ['keydown', 'click', 'resize']) addEventListener(type, noteUserAsks, true);
+  addEventListener('compositionstart', ({ target }) => (composedField = target), true);
+  addEventListener('compositionend', () => (composedField = null), true);
+}
+
+function noteKey(event: KeyboardEvent) {
+  const { target, key, repeat, ctrlKey, metaKey, altKey } = event;
+  // A key that is held down longer than meant is no other one.
+  if (repeat || MODIFIERS.includes(key)) return;
+  const endsLine = key === 'Enter' && target instanceof HTMLInputElement;
+  const isWriting = !endsLine && !ctrlKey && !metaKey && !altKey;
+  note(event, isWriting, isWriting && key !== ' ' && [...key].length === 1);
+}
 
 /** When a key or a button of the mouse was last down, also one that is held, or changes what others mean. */
 let downAt = 0;
 const noteDown = () => (downAt = performance.now());
-addEventListener('keydown', noteDown, true);
-for (const type of ['pointerdown', 'pointermove'] as const)
-  addEventListener(type, ({ buttons }) => buttons !== 0 && noteDown(), true);
 
 /** Whether the user has pressed anything since they asked, at this `performance.now()`. */
 export const hasGoneOn = (askedAt: number) => last.at > askedAt;
@@ -51,8 +55,6 @@ export function noteUserAsks() {
   isAsking = true;
   setTimeout(() => (isAsking = false));
 }
-// A wider window shows panes again, too.
-for (const type of ['keydown', 'click', 'resize']) addEventListener(type, noteUserAsks, true);
 
 /** Whether the user is writing in another field than this one, where a shortcut would ask for something else, or has a
  *  menu open, which closes with the focus. */
@@ -78,8 +80,6 @@ export async function untilWritingPauses(area: string): Promise<void> {
 
 /** The field in which an input method is in the middle of a word. */
 let composedField: EventTarget | null = null;
-addEventListener('compositionstart', ({ target }) => (composedField = target), true);
-addEventListener('compositionend', () => (composedField = null), true);
 
 /** Resolves once no word is in the hands of an input method. */
 export async function untilWordEnds(): Promise<void> {

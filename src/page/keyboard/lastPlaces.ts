@@ -3,6 +3,14 @@ import { isGuest, isWritable } from './textFields.ts';
 
 // Two memories of where the user was last. They differ for shells, and for presses that leave the focus where it is.
 
+export function noteLastPlaces() {
+  for (const type of ['focusin', 'pointerup']) addEventListener(type, noteInPane, true);
+  // Of a press in a web page only what loses the focus to it hears: the window, or what had it before.
+  for (const type of ['blur', 'focusout'])
+    addEventListener(type, event => isGuest(document.activeElement) && noteInPane(event));
+  for (const type of ['focusin', 'pointerdown']) addEventListener(type, notePanel, true);
+}
+
 /** What had the focus last in each pane, the latest at the end. */
 const lastInPane = new Map<Element, HTMLElement>();
 
@@ -20,10 +28,6 @@ function noteInPane({ target }: Event) {
   lastInPane.delete(pane);
   lastInPane.set(pane, activeElement);
 }
-for (const type of ['focusin', 'pointerup']) addEventListener(type, noteInPane, true);
-// Of a press in a web page only what loses the focus to it hears: the window, or what had it before.
-for (const type of ['blur', 'focusout'])
-  addEventListener(type, event => isGuest(document.activeElement) && noteInPane(event));
 
 /** Whether nothing has had the focus since it was in this pane. */
 export const wasLastIn = (pane: Element) => [...lastInPane.keys()].at(-1) === pane;
@@ -59,7 +63,6 @@ function notePanel({ target }: Event) {
   // Shells have a use of their own for the key, which must not end the next one when a shell has just ended.
   lastPanel = target.closest('.terminal-panel') ? null : target.closest(TAB_PANEL);
 }
-for (const type of ['focusin', 'pointerdown']) addEventListener(type, notePanel, true);
 
 /** The panel beside the chat in which the user works. */
 export function panelInUse(): Element | null | undefined {

@@ -44,6 +44,13 @@ interface Press {
 /** The last press of the mouse, if it leaves the keyboard where it was. */
 let passing: Press | null = null;
 
+export function pressInPassing() {
+  addEventListener('click', leaveAddress, true);
+  for (const type of ['pointerup', 'mouseup', 'dragend']) addEventListener(type, giveBackSoon, true);
+  for (const type of ['pointerdown', 'mousedown'] as const) addEventListener(type, onPress, true);
+  addEventListener('keydown', onKey, true);
+}
+
 function forget() {
   passing = null;
   notePassing(null);
@@ -131,7 +138,6 @@ function leaveAddress() {
   passing!.writer = page;
   passing!.pressed.focus({ preventScroll: true });
 }
-addEventListener('click', leaveAddress, true);
 
 let givingBack: ReturnType<typeof setTimeout> | undefined;
 
@@ -152,7 +158,6 @@ function giveBackSoon() {
   // What the press has opened or closed may have taken it by then.
   givingBack = setTimeout(giveBack);
 }
-for (const type of ['pointerup', 'mouseup', 'dragend']) addEventListener(type, giveBackSoon, true);
 
 /** While a key is pressed: the message in which somebody was writing until they pressed something else with the mouse. */
 export let leftMessage: HTMLElement | null = null;
@@ -182,6 +187,3 @@ function scrollConversation(message: HTMLElement, key: string) {
   const page = (transcript?.clientHeight ?? 0) * 0.875;
   transcript?.scrollBy({ top: key === 'PageUp' ? -page : page, behavior: 'smooth' });
 }
-
-for (const type of ['pointerdown', 'mousedown'] as const) addEventListener(type, onPress, true);
-addEventListener('keydown', onKey, true);

@@ -2,7 +2,7 @@ import './pressOnce.css';
 import { isGuest } from './textFields.ts';
 
 // Whoever presses the mouse twice out of habit means one press: the second would meet what the first has brought there, or
-// take that back. This listens as soon as it is imported, and has to be the first that does.
+// take that back.
 
 /** So long it takes to see what a press has changed. */
 export const NOTICING_MS = 500;
@@ -23,6 +23,12 @@ let pressedAt = 0;
 /** Whether the mouse was pressed anew before anybody can have seen what that one has changed. */
 let isSoon = false;
 let covering: ReturnType<typeof setTimeout>;
+
+export function pressOnce() {
+  for (const type of ['pointerdown', 'mousedown', 'click', 'auxclick', 'dblclick'] as const)
+    addEventListener(type, onPress, true);
+  addEventListener('pointermove', event => last && !isSamePlace(event) && uncoverGuests(), true);
+}
 
 function onPress(event: MouseEvent) {
   const { type, target, detail, timeStamp } = event;
@@ -82,7 +88,3 @@ function returnToGuest() {
   (activeElement as HTMLElement).blur();
   (activeElement as HTMLElement).focus();
 }
-
-for (const type of ['pointerdown', 'mousedown', 'click', 'auxclick', 'dblclick'] as const)
-  addEventListener(type, onPress, true);
-addEventListener('pointermove', event => last && !isSamePlace(event) && uncoverGuests(), true);

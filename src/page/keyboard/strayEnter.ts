@@ -13,24 +13,22 @@ let returnedAt = -Infinity;
 /** Ctrl+F. Whether anything has taken it is known once all have heard of it. */
 let search: KeyboardEvent | null = null;
 
-addEventListener(
-  'keydown',
-  event => {
-    lastKey = event.key;
-    if (lastKey !== 'Enter') returnedAt = -Infinity;
-    const isPrimaryHeld = isMacPlatform ? event.metaKey : event.ctrlKey;
-    if (event.code === 'KeyF' && isPrimaryHeld && !event.altKey) search = event;
-  },
-  true,
-);
-addEventListener(
-  'pointerdown',
-  () => {
-    lastKey = '';
-    returnedAt = -Infinity;
-  },
-  true,
-);
+export function watchForStrayEnter() {
+  addEventListener('keydown', onKey, true);
+  addEventListener('pointerdown', onPress, true);
+}
+
+function onKey(event: KeyboardEvent) {
+  lastKey = event.key;
+  if (lastKey !== 'Enter') returnedAt = -Infinity;
+  const isPrimaryHeld = isMacPlatform ? event.metaKey : event.ctrlKey;
+  if (event.code === 'KeyF' && isPrimaryHeld && !event.altKey) search = event;
+}
+
+function onPress() {
+  lastKey = '';
+  returnedAt = -Infinity;
+}
 
 /** A text has just got the keyboard from what was pressed with it, and may be pressed again. Whoever has left that with Escape
  *  means the text by Enter. */

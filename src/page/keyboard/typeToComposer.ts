@@ -15,18 +15,15 @@ const MESSAGE = '.chat-input';
 /** Who goes to a button of the editor's search is still searching there. */
 const SEARCH_BUTTON = '.cm-panel button';
 
-/** The row of a tree that was just pressed with the mouse. */
-let pressedRow: Element | null = null;
-addEventListener(
-  'pointerdown',
-  ({ target }) => (pressedRow = target instanceof Element ? target.closest('[role="treeitem"]') : null),
-  true,
-);
-
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key
  *  for a composer that isn't there yet. */
 export function useTypingToComposer(typeAhead: (key: string) => boolean, dismissOverlay: () => void) {
   useEffect(() => {
+    /** The row of a tree that was just pressed with the mouse. */
+    let pressedRow: Element | null = null;
+    const onPress = ({ target }: PointerEvent) => {
+      pressedRow = target instanceof Element ? target.closest('[role="treeitem"]') : null;
+    };
     const onKey = (event: KeyboardEvent) => {
       const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
       if (key === 'Shift') return;
@@ -58,9 +55,11 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean, dismiss
       flushSync(dismissOverlay);
       focusComposer(leftMessage);
     };
+    addEventListener('pointerdown', onPress, true);
     addEventListener('keydown', onFirstKey, true);
     addEventListener('keydown', onKey);
     return () => {
+      removeEventListener('pointerdown', onPress, true);
       removeEventListener('keydown', onFirstKey, true);
       removeEventListener('keydown', onKey);
     };

@@ -6,6 +6,7 @@ test.each([
   ['a\nb\nc\nd\ne', 'A\nb\nc\nd\nE\n', 2],
   ['a\nb\nc\n', 'a\nc\n', 1],
   ['a\nb\nc\n', 'new\na\nb\nc\nnew\n', 2],
+  ['let a;\nb\n', 'let new;\nlet a;\nB\n', 2],
   ['one line', 'one fine line', 1],
   ['same', 'same', 0],
 ])('%j becomes %j by %i changes', (old, next, count) => {

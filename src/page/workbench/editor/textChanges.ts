@@ -17,13 +17,17 @@ export interface TextChange {
 export function textChanges(old: string, next: string): TextChange[] {
   if (old === next) return [];
   const whole = narrowed(old, next, { from: 0, to: old.length, start: 0, end: next.length });
-  const oldLines = linesOf(old.slice(whole.from, whole.to));
-  const nextLines = linesOf(next.slice(whole.start, whole.end));
+  // A new line may begin as the next one does, so lines are only compared as a whole.
+  const before = whole.from - (old.slice(0, whole.from).lastIndexOf('\n') + 1);
+  const behind = (old.indexOf('\n', whole.to) + 1 || old.length) - whole.to;
+  const oldLines = linesOf(old.slice(whole.from - before, whole.to + behind));
+  const nextLines = linesOf(next.slice(whole.start - before, whole.end + behind));
   const parts = diffArrays(oldLines, nextLines, { timeout: MAX_DIFF_MS });
   if (!parts) return [whole];
 
   const changes: TextChange[] = [];
-  let { from, start } = whole;
+  let from = whole.from - before;
+  let start = whole.start - before;
   let change: TextChange | null = null;
   for (const { added, removed, value } of parts) {
     const length = value.reduce((sum, line) => sum + line.length, 0);

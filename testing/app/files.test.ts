@@ -243,9 +243,10 @@ test('files are created, renamed and found where the user works', async () => {
   await expect.poll(() => app.within('region', 'Files').text('status')).toBe('2 matching lines in 2 files');
 });
 
-test('a line that was found is selected where it stands by now, and none in place of one that isn’t shown', async () => {
+test('a line that was found is selected where it stands by now, and none in place of one that is deleted or isn’t shown', async () => {
   await showFolder({
     'a.txt': 'one\ntwo\nebb here\nfour',
+    'b.txt': 'tide here\nlast',
     'long.txt': `flow here\n${'more\n'.repeat(120_000)}flow there`,
   });
   const selected = () => app.evaluate(() => getSelection()!.toString());
@@ -258,6 +259,14 @@ test('a line that was found is selected where it stands by now, and none in plac
   await expect.poll(selected).toBe('ebb here');
   await press('!');
   await expect.poll(shownText).toEqual(['x', 'one', 'two', 'y', '!', 'four']);
+
+  await app.fill('textbox', 'Search inside files', 'tide');
+  await app.click('button', /tide here/);
+  await expect.poll(selected).toBe('tide here');
+  await press('Control+Shift+k');
+  await app.click('button', /tide here/);
+  await press('!');
+  await expect.poll(shownText).toEqual(['!last']);
 
   await app.fill('textbox', 'Search inside files', 'flow');
   await app.click('button', /flow here/);

@@ -155,12 +155,16 @@ export class FileEditor {
     const number = shownLineNumber(line, form);
     if (truncated && number > saved.lines)
       return this.#dispatch({ selection: { anchor: selection.main.head } });
-    const { to } = saved.line(Math.min(Math.max(number, 1), saved.lines));
+    const found = saved.line(Math.min(Math.max(number, 1), saved.lines));
     const changes = textChanges(saved.toString(), doc.toString());
     // Where it began, a line that was written above it may begin by now.
-    const { from, to: end } = doc.lineAt(carriedOver(saved, doc, changes)(to));
+    const { from, to } = doc.lineAt(carriedOver(saved, doc, changes)(found.to));
+    // Then another line stands in its place, which the next letter must not replace.
+    const isDeleted = changes.some(
+      change => change.start === change.end && change.from <= found.from && change.to >= found.to,
+    );
     this.#dispatch({
-      selection: { anchor: from, head: end },
+      selection: { anchor: from, head: isDeleted ? from : to },
       effects: EditorView.scrollIntoView(from, { y: 'center' }),
     });
   }

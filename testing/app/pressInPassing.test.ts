@@ -132,3 +132,43 @@ test('the buttons beside the address lead into the page, and from there back to 
   }
   expect(await message(app)).toBe('');
 });
+
+test('a dialog that is opened from a web page has the keyboard, and gives it back to the page', async () => {
+  const site = await startSite((_, response) =>
+    response.setHeader('content-type', 'text/html').end('<title>Harbour</title><input autofocus>'),
+  );
+  onTestFinished(site.stop);
+  const app = await openConversation();
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Browser');
+  await app.type('textbox', 'Address', site.address);
+  await app.press('Enter');
+  const page = await app.guest();
+  const written = () => page.evaluate('document.querySelector("input").value');
+  await page.waitUntil('document.hasFocus() && document.activeElement?.localName === "input"');
+  await write(app, 'a');
+  await expect.poll(written).toBe('a');
+  await app.click('button', 'Open Folder');
+  await app.waitFor('dialog', 'Open repository');
+  await write(app, 'b');
+  await expect.poll(() => app.findAll('combobox', 'Filter folders')).toMatchObject([{ value: 'b' }]);
+  // The first one empties the filter.
+  for (let i = 0; i < 2; i++) await app.press('Escape');
+  await app.waitForGone('dialog', 'Open repository');
+  await write(app, ' c');
+  await expect.poll(written).toBe('a c');
+  await app.click('button', /^Where is the wind/, { button: 'right' });
+  await app.click('menuitem', 'Rename');
+  await app.waitFor('dialog', 'Rename conversation');
+  await write(app, 'The wind');
+  await app.press('Enter');
+  await app.waitFor('button', 'The wind');
+  await write(app, ' d');
+  await expect.poll(written).toBe('a c d');
+  await app.click('button', 'More browser actions');
+  await app.click('menuitem', /^Find/);
+  await app.waitFor('textbox', 'Find in page');
+  await write(app, 'e');
+  await expect.poll(() => app.findAll('textbox', 'Find in page')).toMatchObject([{ value: 'e' }]);
+});

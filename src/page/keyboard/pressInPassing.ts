@@ -47,6 +47,9 @@ let passing: Press | null = null;
 export function pressInPassing() {
   addEventListener('click', leaveAddress, true);
   for (const type of ['pointerup', 'mouseup', 'dragend']) addEventListener(type, giveBackSoon, true);
+  // After all that the page itself does at a click, and before a dialog of the main process can come: that gives the keyboard
+  // back to where it has found it.
+  addEventListener('click', giveBack);
   for (const type of ['pointerdown', 'mousedown'] as const) addEventListener(type, onPress, true);
   addEventListener('keydown', onKey, true);
 }

@@ -454,8 +454,11 @@ class OpenDialogs {
   }
 }
 
-/** Whoever presses the mouse beside a guest takes the focus from it. The guest's process may hear of it so late that its
- *  own report gives the focus back to the guest, and then the next keys would go there. */
+/** Of the page, or drawn over it. No guest has the keyboard meanwhile. */
+const OPEN_DIALOG = ':modal, [data-holds-window]';
+
+/** Whoever presses the mouse beside a guest, or opens a dialog, takes the focus from it. The guest's process may hear of it so
+ *  late that its own report gives the focus back to the guest, and then the next keys would go there. */
 function keepPressedFocus(isGuest: (element: unknown) => boolean) {
   let pressedAt = -Infinity;
   let focused: HTMLElement | null = null;
@@ -471,17 +474,19 @@ function keepPressedFocus(isGuest: (element: unknown) => boolean) {
   addEventListener(
     'focusin',
     ({ target }) => {
-      if (isJustPressed() && !isGuest(target)) focused = target as HTMLElement;
+      if (!isGuest(target)) focused = target as HTMLElement;
     },
     true,
   );
   addEventListener('blur', ({ target }) => {
-    if (target === window && isJustPressed() && isGuest(document.activeElement)) focused?.focus();
+    if (target !== window || !isGuest(document.activeElement)) return;
+    if (isJustPressed() || document.querySelector(OPEN_DIALOG)) focused?.focus();
   });
   return {
     /** The application itself gives the focus to a guest. */
     letGo: () => {
       pressedAt = -Infinity;
+      focused = null;
     },
   };
 }

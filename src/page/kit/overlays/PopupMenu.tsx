@@ -10,6 +10,7 @@ import { createPortal } from 'react-dom';
 import { Check } from 'lucide-react';
 import { classNames } from '../react/classNames.ts';
 import { Icon } from '../controls/Icon.tsx';
+import { keepFromPage } from '../../keyboard/keepFromPage.ts';
 import { focusedBefore } from '../../keyboard/pressInPassing.ts';
 import { isGuest, isWritable } from '../../keyboard/textFields.ts';
 import { placeMenu, type Point } from './placement.ts';
@@ -72,6 +73,7 @@ export function PopupMenu({
       if (hasMovedOn) return;
       // Who wrote when they pressed the trigger writes on.
       const wasWriting = before && isWritable(before) && !frame.contains(before);
+      if (isGuest(before)) keepFromPage();
       if (wasWriting) returnFocus(before, latestTrigger.current);
       else returnFocus(latestTrigger.current, before);
     };

@@ -36,6 +36,10 @@ export class Stage {
     addEventListener('pointerdown', event => this.#tellPressed(event), true);
     // The second press of a double click doesn't come this far.
     this.#host.addEventListener('mousedown', event => (this.#pressed = this.#buttonAt(event)));
+    // Whoever gives it the focus back means what had that in here.
+    this.#root.addEventListener('focusin', ({ target }) => {
+      this.#host.focus = options => (target as HTMLElement).focus(options);
+    });
     // What happens in here is not the page's business: it would close its own menus, or take the focus back.
     for (const type of [
       'click',

@@ -49,7 +49,7 @@ const betweenFolders = [
   // The scripts that run inside pages are built apart from the rest of the window layer.
   {
     target: './src/main',
-    from: ['./src/platform/page', './src/platform/guest'],
+    from: ['./src/platform/inPage', './src/platform/inGuest'],
     message: 'These scripts run in a page; the main process reaches them through src/platform.',
   },
 ];

@@ -7,8 +7,8 @@ import { plugins } from '../src/core/plugins/plugins.ts';
 import { BackendClient } from '../src/core/service/backendClient.ts';
 import { DesktopSessionStore } from '../src/core/storage/conversations/desktopSessionStore.ts';
 import { DesktopRepositoryStore } from '../src/core/storage/conversations/repositories.ts';
-import type { ChatEvent } from '../src/protocol/chatEvent.ts';
-import type { DesktopSession } from '../src/protocol/conversation.ts';
+import type { ChatEvent } from '../src/protocol/conversation/chatEvent.ts';
+import type { DesktopSession } from '../src/protocol/conversation/conversation.ts';
 import {
   createEmptyMcpManager,
   noAgentTools,

@@ -2,7 +2,7 @@ import type { McpManager, McpServices, RunMcpManager } from '../src/core/mcp/mcp
 import type { AgentTools } from '../src/core/tools/calls/agentTools.ts';
 import type { ChatHost } from '../src/core/chat/chatHost.ts';
 import type { ShellNotificationSession } from '../src/core/tools/shell/shellNotifications.ts';
-import { normalizeToolName } from '../src/protocol/toolCalls.ts';
+import { normalizeToolName } from '../src/protocol/conversation/toolCalls.ts';
 
 // What stands beside the chat engine, for tests that have no use for it.
 

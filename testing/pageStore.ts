@@ -1,14 +1,14 @@
 import { vi } from 'vitest';
-import { initialState } from '../src/page/state/appState.ts';
-import { AppStore } from '../src/page/state/appStore.ts';
-import type { PageWindow } from '../src/page/state/pageWindow.ts';
-import { shownRows } from '../src/page/state/shownRows.ts';
-import type { DesktopBootstrap } from '../src/protocol/backend.ts';
-import type { ChatEvent } from '../src/protocol/chatEvent.ts';
-import type { DesktopSession, DesktopSessionSummary } from '../src/protocol/conversation.ts';
-import type { OrvanteelDesktop } from '../src/protocol/desktopApi.ts';
-import type { CanonicalMessage } from '../src/protocol/messages.ts';
-import { sortSidebarEntries } from '../src/protocol/sidebarEntries.ts';
+import { initialState } from '../src/page/state/data/appState.ts';
+import { AppStore } from '../src/page/state/app/appStore.ts';
+import type { PageWindow } from '../src/page/state/store/pageWindow.ts';
+import { shownRows } from '../src/page/state/data/shownRows.ts';
+import type { DesktopBootstrap } from '../src/protocol/settings/backend.ts';
+import type { ChatEvent } from '../src/protocol/conversation/chatEvent.ts';
+import type { DesktopSession, DesktopSessionSummary } from '../src/protocol/conversation/conversation.ts';
+import type { OrvanteelDesktop } from '../src/protocol/bridge/desktopApi.ts';
+import type { CanonicalMessage } from '../src/protocol/conversation/messages.ts';
+import { sortSidebarEntries } from '../src/protocol/conversation/sidebarEntries.ts';
 
 // The page's state without a page: on one side a main process that remembers conversations, on the other no window.
 

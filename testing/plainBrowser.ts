@@ -10,11 +10,11 @@ import type { ElementTarget } from '../src/core/browser/elementTarget.ts';
 import { performBrowserAction, type BrowserAction } from '../src/core/browser/performBrowserAction.ts';
 import { formatBrowserSnapshot } from '../src/core/browser/snapshot.ts';
 import { BrowserDebugger, type DebuggerCall } from '../src/core/browser/browserDebugger.ts';
-import { Connection, type Session } from '../src/platform/connection.ts';
+import { Connection, type Session } from '../src/platform/browser/connection.ts';
 import { Emitter } from '../src/platform/emitter.ts';
-import { findChromium } from '../src/platform/findChromium.ts';
+import { findChromium } from '../src/platform/browser/findChromium.ts';
 import { PageDebugger } from '../src/platform/guests/guestDebugger.ts';
-import type { GuestPage } from '../src/protocol/guestPage.ts';
+import type { GuestPage } from '../src/protocol/browser/guestPage.ts';
 import { deleteFolder } from './driver/scratchHome.ts';
 
 const pageScript = () => readFileSync(join(import.meta.dirname, '../dist/scripts/browserActions.js'), 'utf8');

@@ -4,7 +4,7 @@ import { appendFile, mkdir, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join, relative } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { promisify } from 'node:util';
-import type { OrvanteelDesktop } from '../src/protocol/desktopApi.ts';
+import type { OrvanteelDesktop } from '../src/protocol/bridge/desktopApi.ts';
 import { launchApp, type RunningApp } from './driver.ts';
 import { createScratchHome, deleteFolder, environmentOfHome } from './driver/scratchHome.ts';
 import { openProject } from './openProject.ts';

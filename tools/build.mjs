@@ -22,7 +22,7 @@ const unfinished = join(root, 'dist-unfinished');
 /** For those who work on the application. */
 const developersPrograms = {
   // Also used on its own, before the first start.
-  'platform/findChromium': 'src/platform/findChromium',
+  'platform/findChromium': 'src/platform/browser/findChromium',
   'testing/service': 'testing/service/main',
   'testing/browserTools': 'testing/browserToolsProgram',
   'testing/drawn': 'testing/drawnProgram',

@@ -14,8 +14,8 @@ export const mainPrograms = {
 
 /** Scripts that run inside pages; each becomes one self-contained file that needs no loader. */
 const pageScripts = {
-  'scripts/layer': 'src/platform/page/index',
-  'scripts/guest': 'src/platform/guest/index',
+  'scripts/layer': 'src/platform/inPage/index',
+  'scripts/guest': 'src/platform/inGuest/index',
   'scripts/bridge': 'src/bridge/index',
   'scripts/clickedLink': 'src/bridge/clickedLink',
   'scripts/browserActions': 'src/core/browser/inPage/index',

@@ -1,7 +1,7 @@
 // Runs beside the page, in a world of its own, so that nothing that a script of the page has replaced can say which link
 // the user has clicked.
-import type { ClickedLink } from '../protocol/clickedLink.ts';
-import { parseResponseFileLink } from '../protocol/responseFileLink.ts';
+import type { ClickedLink } from '../protocol/conversation/clickedLink.ts';
+import { parseResponseFileLink } from '../protocol/conversation/responseFileLink.ts';
 
 /** Given by the window layer. */
 declare const tell: (text: string) => void;

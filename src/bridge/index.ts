@@ -1,4 +1,4 @@
-import type { BridgeContext } from '../protocol/bridgeContext.ts';
+import type { BridgeContext } from '../protocol/bridge/bridgeContext.ts';
 import {
   bridgeChannels,
   desktopChannels,
@@ -9,8 +9,8 @@ import {
   type OrvanteelWindow,
   type RequestChannels,
   type Requests,
-} from '../protocol/desktopApi.ts';
-import { CompletedTurns } from '../protocol/completedTurns.ts';
+} from '../protocol/bridge/desktopApi.ts';
+import { CompletedTurns } from '../protocol/conversation/completedTurns.ts';
 import { prepareLatestSessions, prepareSessionsUnderMouse } from './likelySessions.ts';
 import { SessionLoader } from './sessionLoader.ts';
 

@@ -1,5 +1,5 @@
-import type { DesktopBootstrap } from '../protocol/backend.ts';
-import { recencyOf } from '../protocol/sidebarEntries.ts';
+import type { DesktopBootstrap } from '../protocol/settings/backend.ts';
+import { recencyOf } from '../protocol/conversation/sidebarEntries.ts';
 import type { SessionLoader } from './sessionLoader.ts';
 
 /** So many are prepared at the start. */

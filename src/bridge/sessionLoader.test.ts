@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { LoadedSession } from '../protocol/desktopApi.ts';
+import type { LoadedSession } from '../protocol/bridge/desktopApi.ts';
 import { SessionLoader } from './sessionLoader.ts';
 
 /** The main process with its conversations; `sent` names each one that it had to send. */

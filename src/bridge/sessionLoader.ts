@@ -1,5 +1,5 @@
-import type { DesktopSession } from '../protocol/conversation.ts';
-import type { LoadedSession, SessionLoadPurpose } from '../protocol/desktopApi.ts';
+import type { DesktopSession } from '../protocol/conversation/conversation.ts';
+import type { LoadedSession, SessionLoadPurpose } from '../protocol/bridge/desktopApi.ts';
 
 const KEPT = 10;
 /** In characters. Pictures make some conversations many times as long as others. */

@@ -8,7 +8,7 @@ import { addOvsearchSearchRoot, setOvsearchInstallation } from '../core/tools/se
 import { limitEarlierOutputs } from '../core/tools/shell/shellTask.ts';
 import { protectWindowData } from '../core/tools/consent/protectedFiles.ts';
 import type { Platform } from '../platform/platform.ts';
-import { makePrivateFolder } from '../platform/privateFolder.ts';
+import { makePrivateFolder } from '../platform/browser/privateFolder.ts';
 import { holdInstalledFiles } from './installedFiles.ts';
 import { Leaving } from './leaving.ts';
 import { MainWindow } from './mainWindow.ts';

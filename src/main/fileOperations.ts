@@ -1,7 +1,7 @@
 import { lstat, mkdir, readdir, rename, writeFile } from 'node:fs/promises';
 import { basename, dirname, isAbsolute, posix, resolve } from 'node:path';
-import type { DoneOrError, WorkspaceEntryChange } from '../protocol/desktopApi.ts';
-import { trimmedText } from '../protocol/values.ts';
+import type { DoneOrError, WorkspaceEntryChange } from '../protocol/bridge/desktopApi.ts';
+import { trimmedText } from '../protocol/values/values.ts';
 import { inFileOrder } from '../core/storage/files/fileOrder.ts';
 import {
   resolveWorkspaceCreationPath,

@@ -1,5 +1,5 @@
-import type { BrowserEvent } from '../protocol/browser.ts';
-import { matchPaneShortcut } from '../protocol/paneShortcuts.ts';
+import type { BrowserEvent } from '../protocol/browser/browser.ts';
+import { matchPaneShortcut } from '../protocol/workspace/paneShortcuts.ts';
 import { isBrowserUrl } from '../core/browser/browserUrl.ts';
 import type { AppPage, GuestPage, KeyInput } from '../platform/platform.ts';
 import type { BrowserController } from '../core/browser/browserController.ts';

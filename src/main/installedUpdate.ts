@@ -1,7 +1,7 @@
 import { lstat, readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join } from 'node:path';
-import { isObject } from '../protocol/values.ts';
+import { isObject } from '../protocol/values/values.ts';
 
 /** The name has changed once; both may still be there. */
 const CACHE_FOLDERS = ['@orvanteeldesktop-updater', 'orvanteel-desktop-updater'];

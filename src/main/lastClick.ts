@@ -1,4 +1,4 @@
-import type { ClickedLink } from '../protocol/clickedLink.ts';
+import type { ClickedLink } from '../protocol/conversation/clickedLink.ts';
 
 const CLICK_LASTS_MS = 5000;
 

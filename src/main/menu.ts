@@ -1,6 +1,6 @@
-import type { MenuAction, PaneAction } from '../protocol/paneShortcuts.ts';
-import { CHANGELOG_URL, DOCS_URL, WEBSITE_URL } from '../protocol/publisherAddresses.ts';
-import type { UpdateState } from '../protocol/updates.ts';
+import type { MenuAction, PaneAction } from '../protocol/workspace/paneShortcuts.ts';
+import { CHANGELOG_URL, DOCS_URL, WEBSITE_URL } from '../protocol/settings/publisherAddresses.ts';
+import type { UpdateState } from '../protocol/bridge/updates.ts';
 import type { MenuItem, Platform, TopMenu } from '../platform/platform.ts';
 
 /** Takes what the page is to do. */

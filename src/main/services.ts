@@ -49,9 +49,9 @@ import { readFilePreview, resolveWorkspacePath } from '../core/workspace/files/w
 import { WorkspaceFileSearch } from '../core/workspace/search/workspaceFileSearch.ts';
 import { WorkspaceWatcher } from '../core/workspace/files/workspaceWatcher.ts';
 import { withTimeout } from '../core/withTimeout.ts';
-import type { ChatEvent } from '../protocol/chatEvent.ts';
-import { CompletedTurns } from '../protocol/completedTurns.ts';
-import type { SharedSettings } from '../protocol/settings.ts';
+import type { ChatEvent } from '../protocol/conversation/chatEvent.ts';
+import { CompletedTurns } from '../protocol/conversation/completedTurns.ts';
+import type { SharedSettings } from '../protocol/settings/settings.ts';
 import type { AppPage, AppWindow, Platform } from '../platform/platform.ts';
 import { BrowserController } from '../core/browser/browserController.ts';
 import { LastClick } from './lastClick.ts';

@@ -3,9 +3,9 @@ import { accessSync, constants } from 'node:fs';
 import { homedir, userInfo } from 'node:os';
 import { basename, delimiter, isAbsolute, resolve } from 'node:path';
 import { programEnd } from '../core/programEnd.ts';
-import { isObject } from '../protocol/values.ts';
+import { isObject } from '../protocol/values/values.ts';
 import type { App } from '../platform/platform.ts';
-import { isTerminalWindow } from '../platform/terminalWindow.ts';
+import { isTerminalWindow } from '../platform/browser/terminalWindow.ts';
 
 type ScriptMode = App['scriptMode'];
 

@@ -1,5 +1,5 @@
-import { UPDATE_FEED_URL } from '../protocol/publisherAddresses.ts';
-import type { UpdateState } from '../protocol/updates.ts';
+import { UPDATE_FEED_URL } from '../protocol/settings/publisherAddresses.ts';
+import type { UpdateState } from '../protocol/bridge/updates.ts';
 import type { Platform } from '../platform/platform.ts';
 import { cleanInstalledUpdate } from './installedUpdate.ts';
 import { updateApplicationMenuState } from './menu.ts';

@@ -3,7 +3,7 @@ import type {
   OrvanteelHost,
   OrvanteelTexts,
   OrvanteelWindow,
-} from '../protocol/desktopApi.ts';
+} from '../protocol/bridge/desktopApi.ts';
 
 declare global {
   const orvanteelDesktop: OrvanteelDesktop;

@@ -2,16 +2,16 @@ import { existsSync, readFileSync } from 'node:fs';
 import { readFile, rm } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { join, resolve } from 'node:path';
-import { CannotStartError } from './cannotStartError.ts';
-import type { Channels } from './channels.ts';
-import { ConnectionClosedError } from './connection.ts';
+import { CannotStartError } from './browser/cannotStartError.ts';
+import type { Channels } from './window/channels.ts';
+import { ConnectionClosedError } from './browser/connection.ts';
 import { Emitter } from './emitter.ts';
 import { guestScriptText } from './guests/guestFrames.ts';
-import { InstanceLock, type Holder } from './instanceLock.ts';
-import { isOpenElsewhere, markOpen } from './openMark.ts';
+import { InstanceLock, type Holder } from './browser/instanceLock.ts';
+import { isOpenElsewhere, markOpen } from './browser/openMark.ts';
 import type { App, QuitRequest } from './platform.ts';
-import { explainFullDisk, tellStartFailure } from './startFailure.ts';
-import type { WindowBrowser } from './windowBrowser.ts';
+import { explainFullDisk, tellStartFailure } from './browser/startFailure.ts';
+import type { WindowBrowser } from './window/windowBrowser.ts';
 
 /** The built files lie in dist/main or dist/chunks. */
 const APP_DIR = join(import.meta.dirname, '..', '..');

@@ -1,4 +1,4 @@
-import type { Off } from '../protocol/off.ts';
+import type { Off } from '../protocol/values/off.ts';
 
 /** One kind of event. A listener that throws is reported and keeps nobody else from hearing. */
 export class Emitter<Arguments extends unknown[] = []> {

@@ -1,20 +1,20 @@
 import { homedir } from 'node:os';
 import { join } from 'node:path';
 import { Application } from './application.ts';
-import { CannotStartError } from './cannotStartError.ts';
-import { Channels } from './channels.ts';
-import { DrawnDialogs } from './dialogs.ts';
-import { relayToDriver } from './driverRelay.ts';
+import { CannotStartError } from './browser/cannotStartError.ts';
+import { Channels } from './window/channels.ts';
+import { DrawnDialogs } from './window/dialogs.ts';
+import { relayToDriver } from './window/driverRelay.ts';
 import { Guests } from './guests/guests.ts';
-import { ApplicationMenu } from './menu.ts';
+import { ApplicationMenu } from './window/menu.ts';
 import { decodePicture } from './pictures.ts';
 import type { AppWindow, Platform, WindowOptions } from './platform.ts';
-import { tellStartFailure } from './startFailure.ts';
-import { DesktopShell } from './system.ts';
-import { installerFor } from './updateInstallers.ts';
-import { Updater } from './updater.ts';
-import { WindowBrowser } from './windowBrowser.ts';
-import type { WindowHost } from './windowHost.ts';
+import { tellStartFailure } from './browser/startFailure.ts';
+import { DesktopShell } from './system/system.ts';
+import { installerFor } from './updates/updateInstallers.ts';
+import { Updater } from './updates/updater.ts';
+import { WindowBrowser } from './window/windowBrowser.ts';
+import type { WindowHost } from './window/windowHost.ts';
 
 /** Once per process. */
 export function createPlatform(): Platform {

@@ -1,7 +1,7 @@
 // What the application asks of the window layer. The comments say what callers rely on.
-import type { GuestPage, GuestDebugger, KeyInput, Picture, Size } from '../protocol/guestPage.ts';
-import type { Off } from '../protocol/off.ts';
-import type { Rect } from '../protocol/rect.ts';
+import type { GuestPage, GuestDebugger, KeyInput, Picture, Size } from '../protocol/browser/guestPage.ts';
+import type { Off } from '../protocol/values/off.ts';
+import type { Rect } from '../protocol/values/rect.ts';
 
 export type { GuestDebugger, GuestPage, KeyInput, Off, Picture, Rect, Size };
 

@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { OrvanteelDesktop, OrvanteelHost } from '../../src/protocol/desktopApi.ts';
+import type { OrvanteelDesktop, OrvanteelHost } from '../../src/protocol/bridge/desktopApi.ts';
 import { sharedApp } from '../appForTest.ts';
 import { projectFolder } from '../openProject.ts';
 

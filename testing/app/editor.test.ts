@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { build } from 'vite';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
-import type { InlineImage, MessageReference, TabMention } from '../../src/protocol/messages.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../src/protocol/conversation/messages.ts';
 import { launchApp, type RunningApp } from '../driver.ts';
 
 /** Of the page that `editor/main.tsx` makes. */

@@ -3,7 +3,7 @@ import type { RequestListener } from 'node:http';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import type { GuestElement } from '../../src/protocol/guestElement.ts';
+import type { GuestElement } from '../../src/protocol/browser/guestElement.ts';
 import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp, Surface } from '../driver.ts';
 import { freePort, startSite, type Site } from '../site.ts';

@@ -1,7 +1,7 @@
 import { appendFile, mkdir, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, test } from 'vitest';
-import type { LibraryKind } from '../../src/protocol/settingsRequests.ts';
+import type { LibraryKind } from '../../src/protocol/settings/settingsRequests.ts';
 import { sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { openProject } from '../openProject.ts';

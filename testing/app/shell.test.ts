@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { expect, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
-import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
+import type { OrvanteelTexts } from '../../src/protocol/bridge/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
 import { parseKeys } from '../driver/keys.ts';
 import { openProject, sendMessage } from '../openProject.ts';

@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from 'node:fs';
 import { symlink, writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
 import { expect, test } from 'vitest';
-import { findChromium } from '../../src/platform/findChromium.ts';
+import { findChromium } from '../../src/platform/browser/findChromium.ts';
 import { appForTest } from '../appForTest.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';

@@ -2,7 +2,7 @@ import { readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
-import { findChromium } from '../../src/platform/findChromium.ts';
+import { findChromium } from '../../src/platform/browser/findChromium.ts';
 import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';

@@ -4,7 +4,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { appForTest, sharedApp } from '../appForTest.ts';
-import type { OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
+import type { OrvanteelTexts } from '../../src/protocol/bridge/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { openProject, sendMessage } from '../openProject.ts';

@@ -2,7 +2,7 @@ import { mkdtemp, readFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { ProjectSessionFileStore } from '../../src/core/storage/conversations/projectSessionFileStore.ts';
-import type { CanonicalMessage } from '../../src/protocol/messages.ts';
+import type { CanonicalMessage } from '../../src/protocol/conversation/messages.ts';
 import { compare } from '../bench.ts';
 
 const folder = await mkdtemp(join(tmpdir(), 'conversations-'));

@@ -1,5 +1,5 @@
-import type { ChatEvent } from '../../src/protocol/chatEvent.ts';
-import type { CanonicalMessage } from '../../src/protocol/messages.ts';
+import type { ChatEvent } from '../../src/protocol/conversation/chatEvent.ts';
+import type { CanonicalMessage } from '../../src/protocol/conversation/messages.ts';
 import { historyToRows } from '../../src/page/rows/historyRows.ts';
 import { applyChatEvent } from '../../src/page/rows/liveTranscript.ts';
 import {

@@ -5,7 +5,7 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { PassThrough, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { Connection, ConnectionClosedError } from '../../src/platform/connection.ts';
+import { Connection, ConnectionClosedError } from '../../src/platform/browser/connection.ts';
 import { connectToOpenBrowser, loadedPage } from './openBrowser.ts';
 
 const BUILT_APPLICATION = join(import.meta.dirname, '../../dist/main/index.js');

@@ -1,7 +1,7 @@
 import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { dirname, join, relative, sep } from 'node:path';
 import { readTextIfPresent } from '../../src/core/storage/files/readText.ts';
-import type { OrvanteelDesktop, OrvanteelTexts } from '../../src/protocol/desktopApi.ts';
+import type { OrvanteelDesktop, OrvanteelTexts } from '../../src/protocol/bridge/desktopApi.ts';
 import type { DriverSession } from './appProcess.ts';
 import { deleteFolder } from './scratchHome.ts';
 import type { Surface } from './surface.ts';

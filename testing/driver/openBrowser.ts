@@ -4,9 +4,9 @@ import { join } from 'node:path';
 import { PassThrough, Writable } from 'node:stream';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { WebSocket } from 'ws';
-import { Connection } from '../../src/platform/connection.ts';
-import { findChromium } from '../../src/platform/findChromium.ts';
-import { PAGE_ORIGIN } from '../../src/platform/pageAddress.ts';
+import { Connection } from '../../src/platform/browser/connection.ts';
+import { findChromium } from '../../src/platform/browser/findChromium.ts';
+import { PAGE_ORIGIN } from '../../src/platform/browser/pageAddress.ts';
 
 // An installed application has nothing by which a test could drive its window. The browser that it starts is the
 // user's choice, though, and this one listens to others, too.

@@ -1,14 +1,14 @@
 import { useState } from 'react';
 import { ChatComposer, type ChatComposerProps } from '../../src/page/chat/composer/ChatComposer.tsx';
 import { UserMessageBubble } from '../../src/page/chat/composer/UserMessageBubble.tsx';
-import { PLUGINS_SLASH_ACTION } from '../../src/page/state/slashActions.ts';
-import { findModelEntry, findModelProfile } from '../../src/page/state/modelValues.ts';
+import { PLUGINS_SLASH_ACTION } from '../../src/page/state/data/slashActions.ts';
+import { findModelEntry, findModelProfile } from '../../src/page/state/data/modelValues.ts';
 import type { ModelEntry, ModelProfile, QueuedMessage } from '../../src/page/rows/types.ts';
 import { TooltipLayer } from '../../src/page/kit/overlays/TooltipLayer.tsx';
 import { copyText } from '../../src/page/kit/text/useCopy.ts';
-import type { ChatMode, ContextUsage } from '../../src/protocol/conversation.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../src/protocol/messages.ts';
-import type { SlashCatalog } from '../../src/protocol/settingsRequests.ts';
+import type { ChatMode, ContextUsage } from '../../src/protocol/conversation/conversation.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../src/protocol/conversation/messages.ts';
+import type { SlashCatalog } from '../../src/protocol/settings/settingsRequests.ts';
 import './Composers.css';
 
 /** All that a conversation keeps for its composer. */

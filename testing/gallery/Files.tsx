@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useReducer, useRef, useState } from 'react';
 import { TooltipLayer } from '../../src/page/kit/overlays/TooltipLayer.tsx';
-import { fileTab, type FileTab } from '../../src/page/state/workbenchTabs.ts';
+import { fileTab, type FileTab } from '../../src/page/state/data/workbenchTabs.ts';
 import type { EditorLocation } from '../../src/page/workbench/editor/FileEditor.ts';
 import { FilePreviewPane } from '../../src/page/workbench/editor/FilePreviewPane.tsx';
 import { FileExplorer } from '../../src/page/workbench/files/FileExplorer.tsx';

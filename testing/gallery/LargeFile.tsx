@@ -3,7 +3,7 @@ import { flushSync } from 'react-dom';
 import { javascript } from '@codemirror/lang-javascript';
 import { basicSetup } from 'codemirror';
 import { EditorView } from '@codemirror/view';
-import { fileTab, type FileTab } from '../../src/page/state/workbenchTabs.ts';
+import { fileTab, type FileTab } from '../../src/page/state/data/workbenchTabs.ts';
 import { FilePreviewPane } from '../../src/page/workbench/editor/FilePreviewPane.tsx';
 import { largeFile } from './largeFileText.ts';
 

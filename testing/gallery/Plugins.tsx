@@ -1,7 +1,7 @@
 import { useState } from 'react';
 import { TooltipLayer } from '../../src/page/kit/overlays/TooltipLayer.tsx';
 import { PluginsPage } from '../../src/page/plugins/PluginsPage.tsx';
-import { parsePluginCommand } from '../../src/page/state/pluginCommands.ts';
+import { parsePluginCommand } from '../../src/page/state/data/pluginCommands.ts';
 import './Plugins.css';
 
 /** The plugins page. After "plugins/" the address says how much there is, and after another stroke what stood behind

@@ -1,14 +1,14 @@
 import { useMemo, useState } from 'react';
-import type { RepositoryGroup } from '../../src/protocol/backend.ts';
-import type { DesktopSessionSummary } from '../../src/protocol/conversation.ts';
-import type { SideChatListEntry } from '../../src/protocol/sideChats.ts';
+import type { RepositoryGroup } from '../../src/protocol/settings/backend.ts';
+import type { DesktopSessionSummary } from '../../src/protocol/conversation/conversation.ts';
+import type { SideChatListEntry } from '../../src/protocol/conversation/sideChats.ts';
 import { AccountBox } from '../../src/page/app/account/AccountBox.tsx';
 import { OverviewToggle } from '../../src/page/app/overview/OverviewToggle.tsx';
 import { useBackgroundTasks } from '../../src/page/chat/cards/useBackgroundTasks.ts';
 import { WorkspaceChoice } from '../../src/page/app/overview/WorkspaceChoice.tsx';
 import { WorkspaceOverview } from '../../src/page/app/overview/WorkspaceOverview.tsx';
 import { Sidebar } from '../../src/page/app/sidebar/Sidebar.tsx';
-import type { SessionTarget } from '../../src/page/state/conversationList.ts';
+import type { SessionTarget } from '../../src/page/state/store/conversationList.ts';
 import { WindowsTitleBar } from '../../src/page/app/titleBar/WindowsTitleBar.tsx';
 import { TooltipLayer } from '../../src/page/kit/overlays/TooltipLayer.tsx';
 import { manyProjects, sampleProjects } from './projects.ts';

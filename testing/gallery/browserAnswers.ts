@@ -1,5 +1,5 @@
 // The built-in browser as in the application, and an agent that holds the tab of the conversation "held".
-import type { BrowserControlState } from '../../src/protocol/browser.ts';
+import type { BrowserControlState } from '../../src/protocol/browser/browser.ts';
 import { GuestPages } from '../../src/main/guestPages.ts';
 import type { AppWindow, Platform } from '../../src/platform/platform.ts';
 

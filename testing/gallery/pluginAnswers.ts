@@ -6,8 +6,8 @@ import type {
   PluginInspection,
   PluginListingRow,
   PluginListSnapshot,
-} from '../../src/protocol/plugins.ts';
-import type { PluginConnectionState } from '../../src/protocol/settingsRequests.ts';
+} from '../../src/protocol/settings/plugins.ts';
+import type { PluginConnectionState } from '../../src/protocol/settings/settingsRequests.ts';
 import type { Platform } from '../../src/platform/platform.ts';
 
 /** "loading" never ends, "failing" has no catalogue, "single" has one long category. */

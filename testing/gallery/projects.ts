@@ -1,5 +1,5 @@
-import type { RepositoryGroup } from '../../src/protocol/backend.ts';
-import type { DesktopSessionSummary } from '../../src/protocol/conversation.ts';
+import type { RepositoryGroup } from '../../src/protocol/settings/backend.ts';
+import type { DesktopSessionSummary } from '../../src/protocol/conversation/conversation.ts';
 
 const HOUR_MS = 3_600_000;
 

@@ -1,5 +1,5 @@
 import type { DiffLine, FileEditProgressRow, McpToolRow, TranscriptRow } from '../../src/page/rows/types.ts';
-import type { Question } from '../../src/protocol/prompts.ts';
+import type { Question } from '../../src/protocol/conversation/prompts.ts';
 
 // Every row of the transcript in every state that looks different.
 

@@ -1,7 +1,7 @@
 // What the main process answers of the gallery's workspaces. Each root has a state of its own, which the page changes.
-import type { BackgroundTaskSummary } from '../../src/protocol/backgroundTasks.ts';
-import type { GitChangeEntry, GitChangesSnapshot, GitWorktree } from '../../src/protocol/git.ts';
-import type { RemoteState } from '../../src/protocol/remote.ts';
+import type { BackgroundTaskSummary } from '../../src/protocol/workspace/backgroundTasks.ts';
+import type { GitChangeEntry, GitChangesSnapshot, GitWorktree } from '../../src/protocol/workspace/git.ts';
+import type { RemoteState } from '../../src/protocol/bridge/remote.ts';
 import { switchGitBranch } from '../../src/core/workspace/git/gitActions.ts';
 import { getGitChanges } from '../../src/core/workspace/git/gitChanges.ts';
 import type { Platform } from '../../src/platform/platform.ts';

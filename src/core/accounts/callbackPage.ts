@@ -1,4 +1,4 @@
-import { escapeHtml } from '../../protocol/values.ts';
+import { escapeHtml } from '../../protocol/values/values.ts';
 
 interface CallbackPage {
   isSuccess: boolean;

@@ -1,5 +1,5 @@
-import type { CodexAccountList, CodexUsageReading } from '../../protocol/codexAccounts.ts';
-import { isFilledText } from '../../protocol/values.ts';
+import type { CodexAccountList, CodexUsageReading } from '../../protocol/settings/codexAccounts.ts';
+import { isFilledText } from '../../protocol/values/values.ts';
 import type { DesktopSessionStore } from '../storage/conversations/desktopSessionStore.ts';
 import type { CodexUsageReader } from './codexUsage.ts';
 import type { DesktopCodexAccounts } from './desktopCodexAccounts.ts';

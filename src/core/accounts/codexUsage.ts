@@ -1,4 +1,4 @@
-import type { CodexUsageReading, CodexUsageWindow } from '../../protocol/codexAccounts.ts';
+import type { CodexUsageReading, CodexUsageWindow } from '../../protocol/settings/codexAccounts.ts';
 import { fetchDirectly } from '../service/fetchDirectly.ts';
 import { readJson } from '../service/requests.ts';
 import type { DesktopCodexAccounts } from './desktopCodexAccounts.ts';

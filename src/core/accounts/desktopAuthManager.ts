@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
+import type { BackendBootstrap, BackendUser } from '../../protocol/settings/backend.ts';
 import { SIGN_IN_NOT_RENEWED_MESSAGE } from '../service/backendErrors.ts';
 import { BackendClient } from '../service/backendClient.ts';
 import { dashboardUrlOf, normalizeBaseUrl } from '../service/baseUrl.ts';

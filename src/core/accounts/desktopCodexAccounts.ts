@@ -1,4 +1,4 @@
-import type { CodexAccountEntry } from '../../protocol/codexAccounts.ts';
+import type { CodexAccountEntry } from '../../protocol/settings/codexAccounts.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
 import { hashText } from '../storage/identity.ts';
 import type { StoredCredential } from '../storage/credentials/storedCredential.ts';

@@ -1,4 +1,4 @@
-import { isObject, parseJsonObject } from '../../protocol/values.ts';
+import { isObject, parseJsonObject } from '../../protocol/values/values.ts';
 import { looksLikeHtml } from '../service/backendErrors.ts';
 import { readFailure, readJson, type Answer } from '../service/requests.ts';
 

@@ -1,5 +1,5 @@
-import type { GuestPage } from '../../protocol/guestPage.ts';
-import { cutText } from '../../protocol/values.ts';
+import type { GuestPage } from '../../protocol/browser/guestPage.ts';
+import { cutText } from '../../protocol/values/values.ts';
 
 const MOST_ENTRIES = 50;
 const LONGEST_MESSAGE = 1000;

@@ -1,4 +1,4 @@
-import { cutText } from '../../protocol/values.ts';
+import { cutText } from '../../protocol/values/values.ts';
 
 /** The most of a page that one answer may put before the agent, in characters. */
 export const LONGEST_ANSWER = 20_000;

@@ -1,4 +1,4 @@
-import { isObject } from '../../protocol/values.ts';
+import { isObject } from '../../protocol/values/values.ts';
 
 export interface BatchStep {
   /** One of the browser's tools; the other members are its arguments. */

@@ -1,5 +1,5 @@
-import type { BrowserControlState } from '../../protocol/browser.ts';
-import type { GuestPage } from '../../protocol/guestPage.ts';
+import type { BrowserControlState } from '../../protocol/browser/browser.ts';
+import type { GuestPage } from '../../protocol/browser/guestPage.ts';
 
 interface Control {
   /** The tab that the conversation holds. No other conversation may hold it too. */

@@ -1,7 +1,7 @@
 import { setImmediate as turn } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { BrowserCommand, BrowserControlState, BrowserTabSync } from '../../protocol/browser.ts';
-import type { GuestPage } from '../../protocol/guestPage.ts';
+import type { BrowserCommand, BrowserControlState, BrowserTabSync } from '../../protocol/browser/browser.ts';
+import type { GuestPage } from '../../protocol/browser/guestPage.ts';
 import { BrowserController } from './browserController.ts';
 
 type Events = 'NavigationStart' | 'UserInput' | 'Destroyed' | 'Console' | 'LoadFailed';

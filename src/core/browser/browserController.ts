@@ -11,9 +11,9 @@ import {
   type BrowserTabSync,
   type BrowserViewport,
   type BrowserWorkbenchSync,
-} from '../../protocol/browser.ts';
-import type { GuestPage } from '../../protocol/guestPage.ts';
-import { isObject } from '../../protocol/values.ts';
+} from '../../protocol/browser/browser.ts';
+import type { GuestPage } from '../../protocol/browser/guestPage.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import { AttachedGuest } from './attachedGuest.ts';
 import { BrowserDebugger } from './browserDebugger.ts';
 import { PageCommands } from './pageCommands.ts';

@@ -2,8 +2,8 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { abortable } from './abortable.ts';
 import { stopLoading } from './browserControl.ts';
 import type { DebuggerDomain, DebuggerHandle, EmulatedMedia } from './debuggerHandle.ts';
-import type { GuestPage } from '../../protocol/guestPage.ts';
-import { cutText } from '../../protocol/values.ts';
+import type { GuestPage } from '../../protocol/browser/guestPage.ts';
+import { cutText } from '../../protocol/values/values.ts';
 import { PreloadScripts } from './preloadScripts.ts';
 
 const CLEANUP_LIMIT_MS = 2000;

@@ -1,6 +1,6 @@
 import { mkdir, readdir, rm } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { isObject } from '../../protocol/values.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import { getDescriptorRoot, writeChanged } from '../mcp/descriptorFiles.ts';
 import { readTextIfPresent } from '../storage/files/readText.ts';
 import { instructions } from './browserInstructions.ts';

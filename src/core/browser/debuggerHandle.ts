@@ -1,4 +1,4 @@
-import type { GuestPage } from '../../protocol/guestPage.ts';
+import type { GuestPage } from '../../protocol/browser/guestPage.ts';
 
 export type DebuggerDomain = 'Runtime' | 'Performance' | 'Page' | 'DOM' | 'CSS';
 

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
 import { abortable } from './abortable.ts';
-import type { BrowserCommand } from '../../protocol/browser.ts';
+import type { BrowserCommand } from '../../protocol/browser/browser.ts';
 
 interface PendingCommand {
   command: BrowserCommand;

@@ -1,4 +1,4 @@
-import { cutText } from '../../protocol/values.ts';
+import { cutText } from '../../protocol/values/values.ts';
 import { bound } from './bound.ts';
 import type { BrowserCdpMethod } from './cdpArguments.ts';
 import type { DebuggerHandle, EmulatedMedia } from './debuggerHandle.ts';

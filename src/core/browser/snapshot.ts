@@ -1,4 +1,4 @@
-import { cutText } from '../../protocol/values.ts';
+import { cutText } from '../../protocol/values/values.ts';
 import type { ElementTarget } from './elementTarget.ts';
 
 /** A node of the answer to `Accessibility.getFullAXTree`. */

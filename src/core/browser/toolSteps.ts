@@ -13,9 +13,9 @@ import { performBrowserAction, type BrowserAction } from './performBrowserAction
 import { runBrowserCdpCommand } from './runBrowserCdpCommand.ts';
 import { diffBrowserSnapshots, formatBrowserSnapshot } from './snapshot.ts';
 import { signalWithTimeout } from '../signalWithTimeout.ts';
-import { MAX_BROWSER_TABS } from '../../protocol/browser.ts';
-import { cutText } from '../../protocol/values.ts';
-import type { GuestPage, PageDialog } from '../../protocol/guestPage.ts';
+import { MAX_BROWSER_TABS } from '../../protocol/browser/browser.ts';
+import { cutText } from '../../protocol/values/values.ts';
+import type { GuestPage, PageDialog } from '../../protocol/browser/guestPage.ts';
 import type { AttachedGuest } from './attachedGuest.ts';
 import type { BrowserController, Operation } from './browserController.ts';
 

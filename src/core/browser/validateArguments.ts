@@ -1,4 +1,4 @@
-import { isObject } from '../../protocol/values.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import { batchActionNames, browserTools, type ArgumentSchema } from './browserTools.ts';
 import { validateBrowserCdpArgs } from './cdpArguments.ts';
 

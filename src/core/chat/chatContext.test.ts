@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { repositoryWith } from '../../../testing/gitRepository.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { CanonicalMessage, InlineImage } from '../../protocol/messages.ts';
+import type { CanonicalMessage, InlineImage } from '../../protocol/conversation/messages.ts';
 import { collectUserInfo, sanitizeMessagesForBackend } from './chatContext.ts';
 
 const picture: InlineImage = { data: 'data:', mimeType: 'image/png' };

@@ -1,10 +1,14 @@
 import { access } from 'node:fs/promises';
 import { release } from 'node:os';
 import { join } from 'node:path';
-import type { ChatMode } from '../../protocol/conversation.ts';
-import { READ_IMAGE_TYPES, type CanonicalMessage, type InlineImage } from '../../protocol/messages.ts';
+import type { ChatMode } from '../../protocol/conversation/conversation.ts';
+import {
+  READ_IMAGE_TYPES,
+  type CanonicalMessage,
+  type InlineImage,
+} from '../../protocol/conversation/messages.ts';
 import type { ChatContext, UserInfo } from '../service/chatRequest.ts';
-import { parseJsonObject, textOf } from '../../protocol/values.ts';
+import { parseJsonObject, textOf } from '../../protocol/values/values.ts';
 import { runGit } from '../workspace/runGit.ts';
 import { repositoryId, threadId } from '../storage/conversations/repositories.ts';
 

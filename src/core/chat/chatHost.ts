@@ -1,7 +1,7 @@
-import type { BackendBootstrap, ModelDescriptor } from '../../protocol/backend.ts';
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { DesktopSession } from '../../protocol/conversation.ts';
-import type { StartChatInput } from '../../protocol/desktopApi.ts';
+import type { BackendBootstrap, ModelDescriptor } from '../../protocol/settings/backend.ts';
+import type { ChatEvent } from '../../protocol/conversation/chatEvent.ts';
+import type { DesktopSession } from '../../protocol/conversation/conversation.ts';
+import type { StartChatInput } from '../../protocol/bridge/desktopApi.ts';
 import type {
   ApprovalPrompt,
   ApprovalRequest,
@@ -9,9 +9,9 @@ import type {
   Question,
   QuestionAnswers,
   QuestionPrompt,
-} from '../../protocol/prompts.ts';
-import type { WorkbenchState } from '../../protocol/workbench.ts';
-import type { FilePreview } from '../../protocol/workspaceFiles.ts';
+} from '../../protocol/conversation/prompts.ts';
+import type { WorkbenchState } from '../../protocol/workspace/workbench.ts';
+import type { FilePreview } from '../../protocol/workspace/workspaceFiles.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
 import type { DesktopSessionStore } from '../storage/conversations/desktopSessionStore.ts';

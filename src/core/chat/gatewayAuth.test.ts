@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BackendBootstrap } from '../../protocol/backend.ts';
+import type { BackendBootstrap } from '../../protocol/settings/backend.ts';
 import { resolveGatewayAuth } from './gatewayAuth.ts';
 
 const bootstrap = {

@@ -1,8 +1,11 @@
-import type { BackendBootstrap } from '../../protocol/backend.ts';
-import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { BackendBootstrap } from '../../protocol/settings/backend.ts';
+import type { DesktopSession } from '../../protocol/conversation/conversation.ts';
 import { readPlanType, readTokenClaims } from '../accounts/codexTokens.ts';
 import type { GatewayAuth } from '../service/chatRequest.ts';
-import { getGatewayIdForModelValue, getPreferredGatewayIdForModelValue } from '../../protocol/modelValues.ts';
+import {
+  getGatewayIdForModelValue,
+  getPreferredGatewayIdForModelValue,
+} from '../../protocol/settings/modelValues.ts';
 import type { GatewayAccounts } from './chatHost.ts';
 
 /** ChatGPT plans of organisations; what is said on any other may be used to train models. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
+import type { ChatEvent } from '../../protocol/conversation/chatEvent.ts';
 import { RunEvents } from './runEvents.ts';
 
 test('hours of work are told again without what files held', () => {

@@ -1,6 +1,6 @@
-import { EVENT_USES, type ChatEvent } from '../../protocol/chatEvent.ts';
-import type { SentMessage } from '../../protocol/conversation.ts';
-import { isExploreTool } from '../../protocol/toolCalls.ts';
+import { EVENT_USES, type ChatEvent } from '../../protocol/conversation/chatEvent.ts';
+import type { SentMessage } from '../../protocol/conversation/conversation.ts';
+import { isExploreTool } from '../../protocol/conversation/toolCalls.ts';
 
 type RunStarted = Extract<ChatEvent, { type: 'run_started' }>;
 

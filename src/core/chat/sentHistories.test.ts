@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { collectGarbage } from '../../../testing/collectGarbage.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
 import type { ChatContext } from '../service/chatRequest.ts';
 import { sanitizeMessagesForBackend } from './chatContext.ts';
 import { SentHistories } from './sentHistories.ts';

@@ -1,4 +1,4 @@
-import { beginsTurn, type CanonicalMessage } from '../../protocol/messages.ts';
+import { beginsTurn, type CanonicalMessage } from '../../protocol/conversation/messages.ts';
 import type { EncodedJson } from '../service/backendClient.ts';
 import type { ChatRequest } from '../service/chatRequest.ts';
 import { RecentlyUsed } from '../storage/files/recentlyUsed.ts';

@@ -1,5 +1,5 @@
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { DesktopSession } from '../../protocol/conversation.ts';
+import type { ChatEvent } from '../../protocol/conversation/chatEvent.ts';
+import type { DesktopSession } from '../../protocol/conversation/conversation.ts';
 import type { RunWriteOptions } from '../storage/conversations/desktopSessionStore.ts';
 import type { HistoryReplaceReason } from '../storage/conversations/historyLog.ts';
 import type { ChatHost } from './chatHost.ts';

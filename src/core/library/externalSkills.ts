@@ -1,14 +1,14 @@
 import { readdir, readFile, stat } from 'node:fs/promises';
 import { join, parse } from 'node:path';
-import { compareNames } from '../../protocol/nameOrder.ts';
-import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
-import type { ExternalSkill, LibraryScope } from '../../protocol/settingsRequests.ts';
+import { compareNames } from '../../protocol/values/nameOrder.ts';
+import type { ThirdPartyDiscovery } from '../../protocol/settings/settings.ts';
+import type { ExternalSkill, LibraryScope } from '../../protocol/settings/settingsRequests.ts';
 import { contains, findRealPath } from '../storage/files/realPath.ts';
 import { expandHome } from '../storage/identity.ts';
 import { ReadingRoom } from '../storage/files/readingRoom.ts';
-import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
+import { DEFAULT_DISCOVERY } from '../../protocol/settings/settingsDocument.ts';
 import { someAtOnce } from '../storage/files/someAtOnce.ts';
-import { readWholeValue, splitFrontMatter } from '../../protocol/frontMatter.ts';
+import { readWholeValue, splitFrontMatter } from '../../protocol/values/frontMatter.ts';
 import { refuseUnlessUtf8 } from '../workspace/files/workspaceFiles.ts';
 import { createScopedItem, decode, isMarkdownFile } from './scopedItems.ts';
 

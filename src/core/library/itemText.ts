@@ -1,11 +1,11 @@
-import type { LibraryKind } from '../../protocol/settingsRequests.ts';
-import { shortened } from '../../protocol/values.ts';
+import type { LibraryKind } from '../../protocol/settings/settingsRequests.ts';
+import { shortened } from '../../protocol/values/values.ts';
 import {
   readWholeValue,
   splitFrontMatter,
   unquote,
   type FrontMatterEntry,
-} from '../../protocol/frontMatter.ts';
+} from '../../protocol/values/frontMatter.ts';
 
 const MAX_DERIVED_DESCRIPTION_LENGTH = 180;
 

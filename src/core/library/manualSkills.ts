@@ -1,7 +1,7 @@
 import { realpath, stat } from 'node:fs/promises';
-import { compareNames } from '../../protocol/nameOrder.ts';
-import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
-import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
+import { compareNames } from '../../protocol/values/nameOrder.ts';
+import { normalizeCommandSlug } from '../../protocol/conversation/referenceMarkers.ts';
+import type { ThirdPartyDiscovery } from '../../protocol/settings/settings.ts';
 
 /** A skill that the user can attach to a message. */
 export interface ManualSkill {

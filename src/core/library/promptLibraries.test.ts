@@ -2,8 +2,8 @@ import { mkdir, symlink, truncate, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
-import { DEFAULT_DISCOVERY } from '../../protocol/settingsDocument.ts';
+import type { ThirdPartyDiscovery } from '../../protocol/settings/settings.ts';
+import { DEFAULT_DISCOVERY } from '../../protocol/settings/settingsDocument.ts';
 import {
   getEffectiveSettings,
   saveGlobalSettings,

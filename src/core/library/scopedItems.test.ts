@@ -2,7 +2,7 @@ import { mkdir, readdir, readFile, rm, symlink, writeFile } from 'node:fs/promis
 import { dirname, join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { LibraryKind } from '../../protocol/settingsRequests.ts';
+import type { LibraryKind } from '../../protocol/settings/settingsRequests.ts';
 import {
   createScopedItem,
   deleteScopedItem,

@@ -2,9 +2,9 @@ import { readFile as readFileWithCallback, stat as statWithCallback, type Stats 
 import { mkdir, readdir } from 'node:fs/promises';
 import { basename, dirname, join, parse, resolve } from 'node:path';
 import { promisify } from 'node:util';
-import { compareNames } from '../../protocol/nameOrder.ts';
-import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
-import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settingsRequests.ts';
+import { compareNames } from '../../protocol/values/nameOrder.ts';
+import { normalizeCommandSlug } from '../../protocol/conversation/referenceMarkers.ts';
+import type { LibraryKind, LibraryScope, ScopedItem } from '../../protocol/settings/settingsRequests.ts';
 import { isMissingFileError } from '../storage/files/fileErrors.ts';
 import {
   createFolder,

@@ -11,7 +11,7 @@ import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { CallToolRequestSchema, ListToolsRequestSchema } from '@modelcontextprotocol/sdk/types.js';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
+import type { ProjectMcpServer } from '../../protocol/settings/settingsRequests.ts';
 import { isProcessAlive } from '../processTree.ts';
 import { thisMachine } from '../storage/files/thisMachine.ts';
 import { CliMcpManager, type McpManagerOptions } from './cliMcpManager.ts';

@@ -1,11 +1,11 @@
 import { dirname, join, resolve } from 'node:path';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import { compareNames } from '../../protocol/nameOrder.ts';
-import type { Off } from '../../protocol/off.ts';
-import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
-import { STOPPED_CALL_ERROR } from '../../protocol/toolCalls.ts';
-import { objectsIn, trimmedText } from '../../protocol/values.ts';
+import { compareNames } from '../../protocol/values/nameOrder.ts';
+import type { Off } from '../../protocol/values/off.ts';
+import type { McpServerStatus } from '../../protocol/settings/settingsRequests.ts';
+import { STOPPED_CALL_ERROR } from '../../protocol/conversation/toolCalls.ts';
+import { objectsIn, trimmedText } from '../../protocol/values/values.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 import { untilAborted } from '../service/requests.ts';
 import { unreadableSignIn, unsavedSignIn, type SavedSignIns } from './signIn/desktopCredentials.ts';

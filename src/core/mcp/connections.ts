@@ -7,7 +7,7 @@ import {
 } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
 import { ResultSchema } from '@modelcontextprotocol/sdk/types.js';
-import { STOPPED_CALL_ERROR } from '../../protocol/toolCalls.ts';
+import { STOPPED_CALL_ERROR } from '../../protocol/conversation/toolCalls.ts';
 import { usersEnvironment } from '../environment.ts';
 import { fetchDirectly } from '../service/fetchDirectly.ts';
 import { patiently } from '../service/patientAgent.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, readdir, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isFilledText } from '../../protocol/values.ts';
+import { isFilledText } from '../../protocol/values/values.ts';
 import { renameOver } from '../storage/files/atomicWrites.ts';
 import { readTextIfPresent } from '../storage/files/readText.ts';
 import { hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';

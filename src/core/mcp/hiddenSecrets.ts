@@ -1,4 +1,4 @@
-import { cutText, cutTextStart, parseJsonObject } from '../../protocol/values.ts';
+import { cutText, cutTextStart, parseJsonObject } from '../../protocol/values/values.ts';
 import type { ServerConfig } from './serverConfig.ts';
 
 const SHORTEST_SECRET = 8;

@@ -1,7 +1,7 @@
 import { access, mkdir } from 'node:fs/promises';
 import { dirname, join, resolve } from 'node:path';
-import type { McpServerConfig } from '../../protocol/settingsRequests.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import type { McpServerConfig } from '../../protocol/settings/settingsRequests.ts';
+import { isObject, trimmedText } from '../../protocol/values/values.ts';
 import { isMissingFileError } from '../storage/files/fileErrors.ts';
 import { isFolder } from '../storage/files/folders.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';

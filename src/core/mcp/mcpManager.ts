@@ -1,5 +1,5 @@
-import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
-import type { ToolRequest } from '../../protocol/toolCalls.ts';
+import type { McpServerStatus } from '../../protocol/settings/settingsRequests.ts';
+import type { ToolRequest } from '../../protocol/conversation/toolCalls.ts';
 import type { McpChatContext } from '../service/chatRequest.ts';
 
 export interface McpServices {

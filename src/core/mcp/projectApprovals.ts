@@ -1,6 +1,6 @@
 import { basename, join } from 'node:path';
-import type { Off } from '../../protocol/off.ts';
-import type { ProjectMcpServer } from '../../protocol/settingsRequests.ts';
+import type { Off } from '../../protocol/values/off.ts';
+import type { ProjectMcpServer } from '../../protocol/settings/settingsRequests.ts';
 import { writeRenewableJson } from '../storage/files/atomicWrites.ts';
 import { createFolder } from '../storage/files/folders.ts';
 import { getOrvanteelHomeDir, hashText, resolveWorkspaceIdentity } from '../storage/identity.ts';

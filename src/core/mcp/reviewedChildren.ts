@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import type { Client } from '@modelcontextprotocol/sdk/client/index.js';
-import { hasControlCharacter } from '../../protocol/enteredText.ts';
-import { objectsIn } from '../../protocol/values.ts';
+import { hasControlCharacter } from '../../protocol/values/enteredText.ts';
+import { objectsIn } from '../../protocol/values/values.ts';
 import type { StdioTransport } from './connections.ts';
 import type { ListedItem } from './descriptorFiles.ts';
 import { requireOutsideWorkspace, reviewedServerHost, type LaunchRecord } from './reviewedPackage.ts';

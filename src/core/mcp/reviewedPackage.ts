@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { isAbsolute, join, sep } from 'node:path';
-import { isObject } from '../../protocol/values.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import { createFolder } from '../storage/files/folders.ts';
 import { contains, findRealPath } from '../storage/files/realPath.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';

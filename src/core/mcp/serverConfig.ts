@@ -1,6 +1,6 @@
 import { join, resolve } from 'node:path';
-import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
-import { trimmedText } from '../../protocol/values.ts';
+import type { McpServerStatus } from '../../protocol/settings/settingsRequests.ts';
+import { trimmedText } from '../../protocol/values/values.ts';
 import { CODEX_DIR_NAME, getOrvanteelHomeDir, hashText } from '../storage/identity.ts';
 import { findRealPath } from '../storage/files/realPath.ts';
 

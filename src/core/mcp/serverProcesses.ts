@@ -2,7 +2,7 @@ import { execFile, type ChildProcess } from 'node:child_process';
 import { join } from 'node:path';
 import { readdir, rm } from 'node:fs/promises';
 import { promisify } from 'node:util';
-import { objectsIn } from '../../protocol/values.ts';
+import { objectsIn } from '../../protocol/values/values.ts';
 import { isProcessAlive, isProcessTreeAlive, killProcessTree, readLinuxStart } from '../processTree.ts';
 import { writeRenewableJson } from '../storage/files/atomicWrites.ts';
 import { isMissingFileError } from '../storage/files/fileErrors.ts';

@@ -2,7 +2,7 @@ import { ReadableStream } from 'node:stream/web';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { ErrorCode } from '@modelcontextprotocol/sdk/types.js';
 import { createParser, type EventSourceMessage } from 'eventsource-parser';
-import { parseJsonObject } from '../../protocol/values.ts';
+import { parseJsonObject } from '../../protocol/values/values.ts';
 import { discardBody } from '../service/requests.ts';
 
 /** Grows with each attempt in vain, also when the server has named a longer one. */

@@ -1,4 +1,4 @@
-import { isSoonDrawn } from '../../protocol/svgDrawing.ts';
+import { isSoonDrawn } from '../../protocol/values/svgDrawing.ts';
 
 export const maxIconBytes = 1024 * 1024;
 

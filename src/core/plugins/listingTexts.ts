@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto';
-import { cutText, isObject, parseJsonObject } from '../../protocol/values.ts';
+import { cutText, isObject, parseJsonObject } from '../../protocol/values/values.ts';
 
 // How texts are read that strangers wrote into marketplaces and plugins.
 

@@ -1,4 +1,4 @@
-import type { PluginCard } from '../../protocol/prompts.ts';
+import type { PluginCard } from '../../protocol/conversation/prompts.ts';
 import { pluginCatalog } from './catalog/catalogState.ts';
 import { installedPlugins, pluginServerName } from './installedPlugins.ts';
 import { listingRow } from './pluginRows.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir, mkdtemp, rename, rm, writeFile } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { PluginChange } from '../../protocol/plugins.ts';
+import type { PluginChange } from '../../protocol/settings/plugins.ts';
 import { isMissingFileError } from '../storage/files/fileErrors.ts';
 import { removeDirectoryIfEmpty } from '../storage/files/folders.ts';
 import { createFile } from '../storage/files/createFile.ts';

@@ -1,4 +1,4 @@
-import type { PluginListSnapshot } from '../../protocol/plugins.ts';
+import type { PluginListSnapshot } from '../../protocol/settings/plugins.ts';
 import type { CatalogEntry } from './catalog/catalogEntry.ts';
 import { entriesIn, pluginCatalog } from './catalog/catalogState.ts';
 import { installedPlugins, type InstalledPlugin } from './installedPlugins.ts';

@@ -1,7 +1,7 @@
 import { lstat, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { PluginListingRow } from '../../protocol/plugins.ts';
-import { cutText, parseJsonObject, trimmedText } from '../../protocol/values.ts';
+import type { PluginListingRow } from '../../protocol/settings/plugins.ts';
+import { cutText, parseJsonObject, trimmedText } from '../../protocol/values/values.ts';
 import { isMissingFileError } from '../storage/files/fileErrors.ts';
 import { readTextIfPresent } from '../storage/files/readText.ts';
 import { catalogDirectory } from './catalog/catalogPackage.ts';

@@ -1,4 +1,4 @@
-import type { PluginCard } from '../../protocol/prompts.ts';
+import type { PluginCard } from '../../protocol/conversation/prompts.ts';
 import type { AgentSkill } from '../library/promptLibraries.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { McpManager } from '../mcp/mcpManager.ts';

@@ -1,7 +1,7 @@
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import { normalizeCommandSlug } from '../../protocol/referenceMarkers.ts';
-import { shortened } from '../../protocol/values.ts';
+import { normalizeCommandSlug } from '../../protocol/conversation/referenceMarkers.ts';
+import { shortened } from '../../protocol/values/values.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
 import type { AgentSkill } from '../library/promptLibraries.ts';
 import { isMissingFileError } from '../storage/files/fileErrors.ts';

@@ -1,5 +1,5 @@
-import type { AuthProfile, PublicPlan } from '../../protocol/backend.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import type { AuthProfile, PublicPlan } from '../../protocol/settings/backend.ts';
+import { isObject, trimmedText } from '../../protocol/values/values.ts';
 
 const PAYING_STATUSES = ['active', 'trialing', 'past_due'];
 const BADGES = ['current', 'recommended', 'available'] as const;

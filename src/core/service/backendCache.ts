@@ -1,7 +1,7 @@
 import { mkdir, rm } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { BackendBootstrap } from '../../protocol/backend.ts';
-import { isObject } from '../../protocol/values.ts';
+import type { BackendBootstrap } from '../../protocol/settings/backend.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import { writeRenewableJson } from '../storage/files/atomicWrites.ts';
 import { getOrvanteelHomeDir } from '../storage/identity.ts';
 import { inFileOrder } from '../storage/files/fileOrder.ts';

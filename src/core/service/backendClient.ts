@@ -1,7 +1,7 @@
 import { fetch, Headers, type RequestInit, type Response } from 'undici';
-import type { BackendBootstrap, BackendUser } from '../../protocol/backend.ts';
-import type { ToolResultEnvelope } from '../../protocol/toolCalls.ts';
-import { isObject } from '../../protocol/values.ts';
+import type { BackendBootstrap, BackendUser } from '../../protocol/settings/backend.ts';
+import type { ToolResultEnvelope } from '../../protocol/conversation/toolCalls.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import { formatBackendError, httpError, type BackendAuthFailure } from './backendErrors.ts';
 import type { ChatRequest, TitleRequest } from './chatRequest.ts';
 import { ChatStream, type ChatStreamCallbacks } from './chatStream.ts';

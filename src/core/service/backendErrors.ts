@@ -1,4 +1,4 @@
-import { isObject, textOf } from '../../protocol/values.ts';
+import { isObject, textOf } from '../../protocol/values/values.ts';
 
 /** Why the service refused a request, as far as signing in matters. */
 export type BackendAuthFailure =

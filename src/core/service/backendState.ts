@@ -1,4 +1,4 @@
-import type { BackendBootstrap, BackendState, BackendUser } from '../../protocol/backend.ts';
+import type { BackendBootstrap, BackendState, BackendUser } from '../../protocol/settings/backend.ts';
 import { missingServiceNotice } from '../storage/settings/config.ts';
 import { getAuthProfileWithCache, getBootstrapWithCache } from './backendCache.ts';
 import { BackendClient } from './backendClient.ts';

@@ -1,4 +1,4 @@
-import { SITE_URL } from '../../protocol/publisherAddresses.ts';
+import { SITE_URL } from '../../protocol/settings/publisherAddresses.ts';
 
 /** Two spellings of a base URL that differ in slashes at the end name the same service. */
 export function normalizeBaseUrl(url: string): string {

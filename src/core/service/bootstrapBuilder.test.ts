@@ -4,7 +4,7 @@ import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
 import { serviceForTest } from '../../../testing/service/forTests.ts';
 import type { StandInService } from '../../../testing/service/standInService.ts';
-import type { ModelDescriptor } from '../../protocol/backend.ts';
+import type { ModelDescriptor } from '../../protocol/settings/backend.ts';
 import { DesktopSessionStore } from '../storage/conversations/desktopSessionStore.ts';
 import { resolveWorkspaceIdentity } from '../storage/identity.ts';
 import { DesktopRepositoryStore, repositoryId } from '../storage/conversations/repositories.ts';

@@ -3,8 +3,8 @@ import type {
   DesktopBootstrap,
   ModelDescriptor,
   RepositoryGroup,
-} from '../../protocol/backend.ts';
-import { normalizeMode } from '../../protocol/conversation.ts';
+} from '../../protocol/settings/backend.ts';
+import { normalizeMode } from '../../protocol/conversation/conversation.ts';
 import type { PushTarget } from '../pushTarget.ts';
 import { loadConfig } from '../storage/settings/config.ts';
 import type { DesktopSessionStore } from '../storage/conversations/desktopSessionStore.ts';

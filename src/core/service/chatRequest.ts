@@ -1,5 +1,5 @@
-import type { ChatMode } from '../../protocol/conversation.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { ChatMode } from '../../protocol/conversation/conversation.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
 
 /** Signs a request in to the gateway that its model runs through. */
 export interface GatewayAuth {

@@ -1,15 +1,15 @@
 import type { ReadableStreamDefaultReader } from 'node:stream/web';
 import type { Response } from 'undici';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
 import type {
   FileEditLine,
   FileEditProgress,
   ToolActivity,
   ToolRequest,
   ToolResultEnvelope,
-} from '../../protocol/toolCalls.ts';
-import type { LimitPayload } from '../../protocol/chatEvent.ts';
-import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
+} from '../../protocol/conversation/toolCalls.ts';
+import type { LimitPayload } from '../../protocol/conversation/chatEvent.ts';
+import { isObject, objectsIn, trimmedText } from '../../protocol/values/values.ts';
 import {
   formatBackendError,
   getBackendAuthFailure,

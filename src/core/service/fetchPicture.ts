@@ -2,7 +2,7 @@ import { lookup as lookupCallback } from 'node:dns';
 import { lookup } from 'node:dns/promises';
 import { BlockList, isIP } from 'node:net';
 import { fetch, getGlobalDispatcher } from 'undici';
-import { isSoonDrawn } from '../../protocol/svgDrawing.ts';
+import { isSoonDrawn } from '../../protocol/values/svgDrawing.ts';
 import { agentOfEnvironment } from './proxy.ts';
 
 const TIME_LIMIT = 15_000;

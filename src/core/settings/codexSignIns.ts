@@ -1,4 +1,4 @@
-import type { GatewaySignInNotice } from '../../protocol/settingsRequests.ts';
+import type { GatewaySignInNotice } from '../../protocol/settings/settingsRequests.ts';
 import type { CodexSignInStatus } from '../accounts/codexSignIn.ts';
 import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
 import type { PushTarget } from '../pushTarget.ts';

@@ -1,5 +1,5 @@
-import type { LibraryKind, LibraryScope } from '../../protocol/settingsRequests.ts';
-import { trimmedText } from '../../protocol/values.ts';
+import type { LibraryKind, LibraryScope } from '../../protocol/settings/settingsRequests.ts';
+import { trimmedText } from '../../protocol/values/values.ts';
 import type { Library } from '../library/library.ts';
 
 const KINDS: readonly LibraryKind[] = ['rules', 'skills', 'commands'];

@@ -1,6 +1,10 @@
 import { resolve } from 'node:path';
-import type { McpOverview, McpServerConfig, ProjectMcpServer } from '../../protocol/settingsRequests.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import type {
+  McpOverview,
+  McpServerConfig,
+  ProjectMcpServer,
+} from '../../protocol/settings/settingsRequests.ts';
+import { isObject, trimmedText } from '../../protocol/values/values.ts';
 import { desktopCredentials } from '../mcp/signIn/desktopCredentials.ts';
 import { savedCredentialName } from '../mcp/signIn/savedCredentialName.ts';
 import { untilAborted } from '../service/requests.ts';

@@ -1,5 +1,5 @@
-import type { GatewayDescriptor, ModelOption } from '../../protocol/settingsRequests.ts';
-import { objectsIn, trimmedText } from '../../protocol/values.ts';
+import type { GatewayDescriptor, ModelOption } from '../../protocol/settings/settingsRequests.ts';
+import { objectsIn, trimmedText } from '../../protocol/values/values.ts';
 
 /** The models of the service's description of itself, without what is no model. */
 export function normalizeModelOptions(models: unknown): ModelOption[] {

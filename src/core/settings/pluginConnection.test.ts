@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { PluginConnectionAction } from '../../protocol/plugins.ts';
-import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
+import type { PluginConnectionAction } from '../../protocol/settings/plugins.ts';
+import type { McpServerStatus } from '../../protocol/settings/settingsRequests.ts';
 import type { PluginConnector, PluginServices } from '../plugins/pluginServices.ts';
 import { changePluginConnection } from './pluginConnection.ts';
 import { pluginConnectionFailure } from './pluginConnectionFailure.ts';

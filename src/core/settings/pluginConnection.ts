@@ -1,6 +1,6 @@
-import type { PluginConnectionAction } from '../../protocol/plugins.ts';
-import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
-import { isObject } from '../../protocol/values.ts';
+import type { PluginConnectionAction } from '../../protocol/settings/plugins.ts';
+import type { PluginConnectionState } from '../../protocol/settings/settingsRequests.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import { CLIENT_INCOMPLETE } from '../mcp/signIn/byoOAuth.ts';
 import { desktopCredentials } from '../mcp/signIn/desktopCredentials.ts';
 import { isMcpAuthCancelled } from '../mcp/mcpManager.ts';

@@ -1,4 +1,4 @@
-import { isObject } from '../../protocol/values.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import { CredentialStoreError } from '../storage/credentials/credentials.ts';
 
 /** Sentences of our own begin like this; they are fit for the user as they are. */

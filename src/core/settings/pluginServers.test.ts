@@ -7,7 +7,7 @@ import { installReviewedServer } from '../../../testing/reviewedServer.ts';
 import { pluginEntry } from '../../../testing/pluginEntry.ts';
 import { runMcpOptions } from '../../../testing/runMcpOptions.ts';
 import { scratchHome } from '../../../testing/scratchHome.ts';
-import type { PluginConnectionAction } from '../../protocol/plugins.ts';
+import type { PluginConnectionAction } from '../../protocol/settings/plugins.ts';
 import type { CatalogEntry } from '../plugins/catalog/catalogEntry.ts';
 import type * as Credentials from '../storage/credentials/credentials.ts';
 

@@ -1,4 +1,4 @@
-import type { AuthProfile, PublicPlan } from '../../protocol/backend.ts';
+import type { AuthProfile, PublicPlan } from '../../protocol/settings/backend.ts';
 import type { DesktopAuthManager } from '../accounts/desktopAuthManager.ts';
 import { normalizeAuthProfile, normalizePublicPlans } from '../service/accountProfile.ts';
 import {

@@ -1,6 +1,6 @@
 import { dirname, resolve } from 'node:path';
-import type { ModelDescriptor } from '../../protocol/backend.ts';
-import type { ThirdPartyDiscovery } from '../../protocol/settings.ts';
+import type { ModelDescriptor } from '../../protocol/settings/backend.ts';
+import type { ThirdPartyDiscovery } from '../../protocol/settings/settings.ts';
 import type {
   GatewayStatus,
   PluginConnectionState,
@@ -11,8 +11,8 @@ import type {
   SettingsRequestType,
   SettingsResponse,
   SlashCatalog,
-} from '../../protocol/settingsRequests.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+} from '../../protocol/settings/settingsRequests.ts';
+import { isObject, trimmedText } from '../../protocol/values/values.ts';
 import { CodexSignInCancelledError } from '../accounts/codexSignIn.ts';
 import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
 import type { ManualSkill } from '../library/manualSkills.ts';
@@ -21,7 +21,10 @@ import type { PushTarget } from '../pushTarget.ts';
 import { clearBackendCache, outdateBackendCache } from '../service/backendCache.ts';
 import type { BackendClient } from '../service/backendClient.ts';
 import { getLoginBootstrap } from '../service/backendState.ts';
-import { filterModelsBySettings, resolveDesktopNewSessionModel } from '../../protocol/modelValues.ts';
+import {
+  filterModelsBySettings,
+  resolveDesktopNewSessionModel,
+} from '../../protocol/settings/modelValues.ts';
 import { CodexSignIns } from './codexSignIns.ts';
 import { loadConfig } from '../storage/settings/config.ts';
 import { LibraryRequests } from './libraryRequests.ts';
@@ -46,7 +49,7 @@ import {
   openServiceClient,
   type SignIn,
 } from './serviceAccount.ts';
-import { getDefaultSettings, normalizePartial } from '../../protocol/settingsDocument.ts';
+import { getDefaultSettings, normalizePartial } from '../../protocol/settings/settingsDocument.ts';
 import {
   applyProjectSettings,
   getEffectiveSettings,

@@ -1,5 +1,9 @@
-import type { GatewayStatus, McpOverview, SettingsPayload } from '../../protocol/settingsRequests.ts';
-import { filterModelsBySettings } from '../../protocol/modelValues.ts';
+import type {
+  GatewayStatus,
+  McpOverview,
+  SettingsPayload,
+} from '../../protocol/settings/settingsRequests.ts';
+import { filterModelsBySettings } from '../../protocol/settings/modelValues.ts';
 import type { DesktopCodexAccounts } from '../accounts/desktopCodexAccounts.ts';
 import { getBootstrapWithCache } from '../service/backendCache.ts';
 import { BackendClient } from '../service/backendClient.ts';

@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { pathOf } from '../../protocol/values.ts';
+import { pathOf } from '../../protocol/values/values.ts';
 import type { DesktopSessionStore } from '../storage/conversations/desktopSessionStore.ts';
 import { findRealPath } from '../storage/files/realPath.ts';
 import { sameWorkspacePath } from '../storage/identity.ts';

@@ -1,6 +1,6 @@
-import { normalizeMode } from '../../protocol/conversation.ts';
-import type { AccountRequests } from '../../protocol/desktopApi.ts';
-import { trimmedText } from '../../protocol/values.ts';
+import { normalizeMode } from '../../protocol/conversation/conversation.ts';
+import type { AccountRequests } from '../../protocol/bridge/desktopApi.ts';
+import { trimmedText } from '../../protocol/values/values.ts';
 import { getLoginBootstrap } from '../../core/service/backendState.ts';
 import { handleRemoteControl } from '../../core/service/remote/remoteRequests.ts';
 import { loadConfig, updateConfig } from '../../core/storage/settings/config.ts';

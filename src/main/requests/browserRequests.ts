@@ -1,4 +1,4 @@
-import type { BrowserRequests } from '../../protocol/desktopApi.ts';
+import type { BrowserRequests } from '../../protocol/bridge/desktopApi.ts';
 import type { Services } from '../services.ts';
 import type { HandlersOf } from './requests.ts';
 

@@ -1,6 +1,6 @@
 import { resolve } from 'node:path';
-import type { ConversationRequests } from '../../protocol/desktopApi.ts';
-import { trimmedText } from '../../protocol/values.ts';
+import type { ConversationRequests } from '../../protocol/bridge/desktopApi.ts';
+import { trimmedText } from '../../protocol/values/values.ts';
 import {
   createSession,
   createWorktreeSession,

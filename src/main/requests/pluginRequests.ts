@@ -7,7 +7,7 @@ import {
 import { changePlugin } from '../../core/plugins/pluginChanges.ts';
 import { listPlugins } from '../../core/plugins/pluginListing.ts';
 import { pluginSignInProblem, usesOwnGoogleApp } from '../../core/plugins/servers/serverPhases.ts';
-import type { PluginRequests } from '../../protocol/desktopApi.ts';
+import type { PluginRequests } from '../../protocol/bridge/desktopApi.ts';
 import type { Services } from '../services.ts';
 import type { HandlersOf } from './requests.ts';
 

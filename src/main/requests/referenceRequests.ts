@@ -4,9 +4,9 @@ import { rebindSkillReferences } from '../../core/chat/conversations/skillRebind
 import { readMcpImagePreview } from '../../core/mcp/imagePreview.ts';
 import { toWorkspaceRelativePath } from '../../core/tools/toolPaths.ts';
 import type { Platform } from '../../platform/platform.ts';
-import type { OpenReferenceSourceInput, ReferenceRequests } from '../../protocol/desktopApi.ts';
-import { findSkillId } from '../../protocol/skillIds.ts';
-import { trimmedText } from '../../protocol/values.ts';
+import type { OpenReferenceSourceInput, ReferenceRequests } from '../../protocol/bridge/desktopApi.ts';
+import { findSkillId } from '../../protocol/settings/skillIds.ts';
+import { trimmedText } from '../../protocol/values/values.ts';
 import type { Services } from '../services.ts';
 import { trackChanges, type HandlersOf } from './requests.ts';
 

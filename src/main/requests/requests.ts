@@ -1,6 +1,6 @@
 import type { MainChannels } from '../../platform/platform.ts';
-import { requestChannels, type Requests } from '../../protocol/desktopApi.ts';
-import { isObject } from '../../protocol/values.ts';
+import { requestChannels, type Requests } from '../../protocol/bridge/desktopApi.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import type { MainWindow } from '../mainWindow.ts';
 
 /** Handlers check what they are given: the page may be wrong. */

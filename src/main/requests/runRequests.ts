@@ -1,5 +1,5 @@
-import type { RunRequests } from '../../protocol/desktopApi.ts';
-import { isObject } from '../../protocol/values.ts';
+import type { RunRequests } from '../../protocol/bridge/desktopApi.ts';
+import { isObject } from '../../protocol/values/values.ts';
 import type { Services } from '../services.ts';
 import type { HandlersOf } from './requests.ts';
 

@@ -1,7 +1,7 @@
 import { homedir } from 'node:os';
-import type { TerminalRequests } from '../../protocol/desktopApi.ts';
-import { trimmedText } from '../../protocol/values.ts';
-import type { TerminalPlacement } from '../../protocol/terminals.ts';
+import type { TerminalRequests } from '../../protocol/bridge/desktopApi.ts';
+import { trimmedText } from '../../protocol/values/values.ts';
+import type { TerminalPlacement } from '../../protocol/workspace/terminals.ts';
 import { requireSession } from '../../core/chat/sessionWrites.ts';
 import {
   listSessionBackgroundTasks,

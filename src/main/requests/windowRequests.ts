@@ -1,5 +1,5 @@
-import type { WindowRequests } from '../../protocol/desktopApi.ts';
-import { trimmedText } from '../../protocol/values.ts';
+import type { WindowRequests } from '../../protocol/bridge/desktopApi.ts';
+import { trimmedText } from '../../protocol/values/values.ts';
 import type { MainChannels, Platform } from '../../platform/platform.ts';
 import type { Leaving } from '../leaving.ts';
 import type { MainWindow } from '../mainWindow.ts';

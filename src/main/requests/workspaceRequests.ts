@@ -1,6 +1,6 @@
-import type { WorkspaceRequests } from '../../protocol/desktopApi.ts';
-import { commitMessageKey } from '../../protocol/git.ts';
-import { pathOf, trimmedText } from '../../protocol/values.ts';
+import type { WorkspaceRequests } from '../../protocol/bridge/desktopApi.ts';
+import { commitMessageKey } from '../../protocol/workspace/git.ts';
+import { pathOf, trimmedText } from '../../protocol/values/values.ts';
 import { rememberDesktopDirty, requestDesktopOvsearchRebuild } from '../../core/tools/search/dirtyPaths.ts';
 import { reporter, whileNoRunIsActive } from '../../core/chat/conversations/managedWorktrees.ts';
 import { discardGitChanges } from '../../core/workspace/git/discardGitChanges.ts';

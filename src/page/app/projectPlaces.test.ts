@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { RepositoryGroup } from '../../protocol/backend.ts';
+import type { RepositoryGroup } from '../../protocol/settings/backend.ts';
 import { projectPlaces } from './projectPlaces.ts';
 
 test.each([

@@ -1,5 +1,5 @@
-import type { RepositoryGroup } from '../../protocol/backend.ts';
-import { pathSegments } from '../../protocol/workbench.ts';
+import type { RepositoryGroup } from '../../protocol/settings/backend.ts';
+import { pathSegments } from '../../protocol/workspace/workbench.ts';
 
 /** What stands beside the names of projects that are named alike, by their ids: the folder above each, or as many of
  *  those above as tell it from the others. */

@@ -1,4 +1,4 @@
-import { goesOnWhenHeld } from '../../protocol/heldKeys.ts';
+import { goesOnWhenHeld } from '../../protocol/values/heldKeys.ts';
 import { isEditable } from './textFields.ts';
 
 /** These know themselves what to do with each key. */

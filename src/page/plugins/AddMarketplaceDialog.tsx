@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
-import { marketplaceRepo } from '../../protocol/marketplaceRepo.ts';
-import { parsePluginCommand } from '../state/pluginCommands.ts';
+import { marketplaceRepo } from '../../protocol/settings/marketplaceRepo.ts';
+import { parsePluginCommand } from '../state/data/pluginCommands.ts';
 import { LabelledField } from '../kit/controls/LabelledField.tsx';
 import { ipcErrorText } from './ipcErrorText.ts';
 import { PluginDialog } from './PluginDialog.tsx';

@@ -1,4 +1,4 @@
-import { GOOGLE_APP_SETUP_URL } from '../../protocol/publisherAddresses.ts';
+import { GOOGLE_APP_SETUP_URL } from '../../protocol/settings/publisherAddresses.ts';
 import { ExternalLink } from './ExternalLink.tsx';
 import './OwnGoogleAppGuide.css';
 

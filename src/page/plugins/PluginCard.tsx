@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { Download } from 'lucide-react';
-import type { PluginListingRow } from '../../protocol/plugins.ts';
+import type { PluginListingRow } from '../../protocol/settings/plugins.ts';
 import { IconButton } from '../kit/controls/Button.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { Spinner } from '../kit/controls/Spinner.tsx';

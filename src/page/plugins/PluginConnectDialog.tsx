@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { Lock } from 'lucide-react';
-import type { PluginConnectForm, PluginListingRow } from '../../protocol/plugins.ts';
+import type { PluginConnectForm, PluginListingRow } from '../../protocol/settings/plugins.ts';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { connectValuesValid, filledValues } from './connectValues.ts';
 import { LabelledField } from '../kit/controls/LabelledField.tsx';

@@ -1,6 +1,6 @@
 import { type ReactNode } from 'react';
 import { ChevronLeft, Ellipsis } from 'lucide-react';
-import type { PluginListingRow } from '../../protocol/plugins.ts';
+import type { PluginListingRow } from '../../protocol/settings/plugins.ts';
 import { Button, IconButton } from '../kit/controls/Button.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { MenuItem, MenuSeparator, PopupMenu } from '../kit/overlays/PopupMenu.tsx';

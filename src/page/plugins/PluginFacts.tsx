@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { PluginListingRow } from '../../protocol/plugins.ts';
+import type { PluginListingRow } from '../../protocol/settings/plugins.ts';
 import { ExternalLink } from './ExternalLink.tsx';
 import { Badge } from '../kit/controls/Badge.tsx';
 import { marketplacePage, pluginServerNames, serverSignInLabel, urlHost } from './pluginTexts.ts';

@@ -1,6 +1,6 @@
 import { useId, useState, type ReactNode } from 'react';
 import { ChevronDown, Plug } from 'lucide-react';
-import type { PluginConnectForm, PluginListingRow } from '../../protocol/plugins.ts';
+import type { PluginConnectForm, PluginListingRow } from '../../protocol/settings/plugins.ts';
 import { Button, IconButton } from '../kit/controls/Button.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { LinkButton } from '../kit/controls/LinkButton.tsx';

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useRef, useState, useSyncExternalStore, type ReactNode } from 'react';
 import { say } from '../kit/text/say.ts';
-import type { PluginPageRequest } from '../state/pluginCommands.ts';
+import type { PluginPageRequest } from '../state/data/pluginCommands.ts';
 import { AddMarketplaceDialog } from './AddMarketplaceDialog.tsx';
 import { PluginDetail } from './PluginDetail.tsx';
 import { PluginList } from './PluginList.tsx';

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest';
-import type { PluginListingRow, PluginListSnapshot } from '../../protocol/plugins.ts';
-import { parsePluginCommand } from '../state/pluginCommands.ts';
+import type { PluginListingRow, PluginListSnapshot } from '../../protocol/settings/plugins.ts';
+import { parsePluginCommand } from '../state/data/pluginCommands.ts';
 import { pluginSections } from './pluginSections.ts';
 import { openPlugin, PluginsPageStore } from './PluginsPageStore.ts';
 

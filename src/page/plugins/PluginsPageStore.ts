@@ -1,13 +1,13 @@
-import type { OrvanteelDesktop } from '../../protocol/desktopApi.ts';
-import { marketplaceRepo } from '../../protocol/marketplaceRepo.ts';
+import type { OrvanteelDesktop } from '../../protocol/bridge/desktopApi.ts';
+import { marketplaceRepo } from '../../protocol/settings/marketplaceRepo.ts';
 import type {
   PluginChange,
   PluginInspection,
   PluginListingRow,
   PluginListSnapshot,
-} from '../../protocol/plugins.ts';
-import type { PluginPageRequest } from '../state/pluginCommands.ts';
-import { Store } from '../state/store.ts';
+} from '../../protocol/settings/plugins.ts';
+import type { PluginPageRequest } from '../state/data/pluginCommands.ts';
+import { Store } from '../state/store/store.ts';
 import { findInstallTarget } from './installText.ts';
 import { ipcErrorText, ipcSystemErrorText } from './ipcErrorText.ts';
 import { shownFilters, type Marketplace, type PluginFilter } from './pluginSections.ts';

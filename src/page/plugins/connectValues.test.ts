@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PluginConnectField } from '../../protocol/plugins.ts';
+import type { PluginConnectField } from '../../protocol/settings/plugins.ts';
 import { connectValuesValid, filledValues, validateConnectValues } from './connectValues.ts';
 
 const field = (id: string, required: boolean): PluginConnectField => ({

@@ -1,6 +1,6 @@
-import { hasControlCharacter, hasSubstitution } from '../../protocol/enteredText.ts';
-import type { PluginConnectField } from '../../protocol/plugins.ts';
-import { isObject } from '../../protocol/values.ts';
+import { hasControlCharacter, hasSubstitution } from '../../protocol/values/enteredText.ts';
+import type { PluginConnectField } from '../../protocol/settings/plugins.ts';
+import { isObject } from '../../protocol/values/values.ts';
 
 const MOST_INPUTS = 4;
 const LONGEST_VALUE = 4096;

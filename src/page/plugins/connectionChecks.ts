@@ -1,4 +1,4 @@
-import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
+import type { PluginConnectionState } from '../../protocol/settings/settingsRequests.ts';
 
 const runningChecks = new Map<string, Promise<PluginConnectionState>>();
 

@@ -1,4 +1,4 @@
-import type { PluginListSnapshot } from '../../protocol/plugins.ts';
+import type { PluginListSnapshot } from '../../protocol/settings/plugins.ts';
 
 /** Marketplaces that instructions name without saying where they are. */
 const repoByKnownName: ReadonlyMap<string, string> = new Map([

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { PluginListingRow } from '../../protocol/plugins.ts';
+import type { PluginListingRow } from '../../protocol/settings/plugins.ts';
 import { pluginSections, shownFilters, type PluginFilter } from './pluginSections.ts';
 
 const plugin = (id: string, fields: Partial<PluginListingRow> = {}) =>

@@ -1,4 +1,4 @@
-import type { PluginListingRow, PluginListSnapshot } from '../../protocol/plugins.ts';
+import type { PluginListingRow, PluginListSnapshot } from '../../protocol/settings/plugins.ts';
 import { pluginCategories, pluginCategory } from './pluginTexts.ts';
 
 export type PluginFilter = 'all' | 'installed' | 'community' | `category:${string}`;

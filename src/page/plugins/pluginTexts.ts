@@ -1,4 +1,4 @@
-import type { PluginListingRow } from '../../protocol/plugins.ts';
+import type { PluginListingRow } from '../../protocol/settings/plugins.ts';
 
 const DEFAULT_CATEGORY = 'More plugins';
 

@@ -1,6 +1,6 @@
 import { useEffect, useRef, useState } from 'react';
-import type { PluginConnectionAction, PluginListingRow } from '../../protocol/plugins.ts';
-import type { PluginConnectionState } from '../../protocol/settingsRequests.ts';
+import type { PluginConnectionAction, PluginListingRow } from '../../protocol/settings/plugins.ts';
+import type { PluginConnectionState } from '../../protocol/settings/settingsRequests.ts';
 import { checkConnection } from './connectionChecks.ts';
 import { ipcErrorText } from './ipcErrorText.ts';
 

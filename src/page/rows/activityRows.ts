@@ -1,4 +1,4 @@
-import { isExploreTool } from '../../protocol/toolCalls.ts';
+import { isExploreTool } from '../../protocol/conversation/toolCalls.ts';
 import type { ActivityGroup, ActivityItem, ReasoningRow, ToolActivityRow, TranscriptRow } from './types.ts';
 import {
   dropBlankStreamingReplies,

@@ -1,5 +1,5 @@
-import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { cutTranscript } from '../../protocol/summaryNotice.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
+import { cutTranscript } from '../../protocol/conversation/summaryNotice.ts';
 import type { TranscriptRow } from './types.ts';
 import { askRow } from './historyRows.ts';
 import { historyRowId, userIndexFromRowId } from './rowIds.ts';

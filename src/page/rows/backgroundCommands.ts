@@ -1,5 +1,5 @@
-import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { parseJsonObject } from '../../protocol/values.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
+import { parseJsonObject } from '../../protocol/values/values.ts';
 import type { TranscriptRow } from './types.ts';
 import { changeRows } from './rowList.ts';
 import { foldShellNotifications } from './shellNotifications.ts';

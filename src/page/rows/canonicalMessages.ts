@@ -2,7 +2,7 @@ import {
   findCanonicalHistoryMessageIndex,
   findLastSummaryMessageIndex,
   type CanonicalMessage,
-} from '../../protocol/messages.ts';
+} from '../../protocol/conversation/messages.ts';
 
 /** Adds a message, or puts it in the place of the one that it repeats, just as the stored history does. */
 export function upsertCanonicalMessage(

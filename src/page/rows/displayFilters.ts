@@ -1,4 +1,4 @@
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
 import type { TranscriptRow } from './types.ts';
 import { isHiddenAssistantMessage, isStoppedWithErrorText } from './historyRows.ts';
 import { historyRowId } from './rowIds.ts';

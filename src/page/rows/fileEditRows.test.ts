@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { FileEditPreview } from '../../protocol/toolCalls.ts';
+import type { ChatEvent } from '../../protocol/conversation/chatEvent.ts';
+import type { FileEditPreview } from '../../protocol/conversation/toolCalls.ts';
 import { fileEditDiffRow } from './fileEditRows.ts';
 import { event, outline, play, request, result, status, type Step } from './rowFixtures.ts';
 import { settleLiveRows } from './settling.ts';

@@ -1,4 +1,4 @@
-import type { FileEditLine, FileEditPreview } from '../../protocol/toolCalls.ts';
+import type { FileEditLine, FileEditPreview } from '../../protocol/conversation/toolCalls.ts';
 import type {
   CallMarks,
   DiffLine,

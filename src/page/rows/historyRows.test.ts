@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { UNSTARTED_CALL_ERROR } from '../../protocol/toolCalls.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
+import { UNSTARTED_CALL_ERROR } from '../../protocol/conversation/toolCalls.ts';
 import type { TerminalCommandRow } from './types.ts';
 import { askRow, historyToRows, mentionsFromText } from './historyRows.ts';
 import {

@@ -4,9 +4,13 @@ import {
   type MessageReference,
   type TabMention,
   type ToolCall,
-} from '../../protocol/messages.ts';
-import { normalizeToolName, UNSTARTED_CALL_ERROR, type FileEditPreview } from '../../protocol/toolCalls.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+} from '../../protocol/conversation/messages.ts';
+import {
+  normalizeToolName,
+  UNSTARTED_CALL_ERROR,
+  type FileEditPreview,
+} from '../../protocol/conversation/toolCalls.ts';
+import { isObject, trimmedText } from '../../protocol/values/values.ts';
 import type { AskRow, ToolActivityRow, TranscriptRow } from './types.ts';
 import { addActivity, completeActivityRows, finishActivityItem } from './activityRows.ts';
 import { fileEditDiffRow } from './fileEditRows.ts';

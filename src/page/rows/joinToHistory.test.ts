@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
 import type { TranscriptRow } from './types.ts';
 import { historyToRows } from './historyRows.ts';
 import { joinToHistory, rowsBeforeRetry } from './joinToHistory.ts';

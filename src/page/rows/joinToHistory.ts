@@ -3,8 +3,8 @@ import {
   isLossMessage,
   isSummaryMessage,
   type CanonicalMessage,
-} from '../../protocol/messages.ts';
-import { isSummaryNotice } from '../../protocol/summaryNotice.ts';
+} from '../../protocol/conversation/messages.ts';
+import { isSummaryNotice } from '../../protocol/conversation/summaryNotice.ts';
 import { lastAskIndex } from './askRows.ts';
 import { askText, historyToRows, messageTurnId } from './historyRows.ts';
 import { endsWithReply } from './replyTexts.ts';

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { ApprovalRequest } from '../../protocol/prompts.ts';
+import type { ChatEvent } from '../../protocol/conversation/chatEvent.ts';
+import type { ApprovalRequest } from '../../protocol/conversation/prompts.ts';
 import { historyToRows } from './historyRows.ts';
 import { applyChatEvent, applyPlanDecision } from './liveTranscript.ts';
 import { applyApprovalDecision, applyApprovalRequest } from './promptRows.ts';

@@ -1,8 +1,8 @@
-import { isExploreTool } from '../../protocol/toolCalls.ts';
-import { isDrawn, type ChatEvent, type DrawnEvent } from '../../protocol/chatEvent.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
-import type { ApprovedPlan } from '../../protocol/plans.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import { isExploreTool } from '../../protocol/conversation/toolCalls.ts';
+import { isDrawn, type ChatEvent, type DrawnEvent } from '../../protocol/conversation/chatEvent.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
+import type { ApprovedPlan } from '../../protocol/conversation/plans.ts';
+import { isObject, trimmedText } from '../../protocol/values/values.ts';
 import type {
   FileEditProgressRow,
   LiveTranscript,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
+import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../protocol/conversation/toolCalls.ts';
 import { settleOpenCards } from './openCards.ts';
 import { calls, conversationId, outline, toolResult, user, type Step } from './rowFixtures.ts';
 import type { TranscriptRow } from './types.ts';

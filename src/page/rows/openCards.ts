@@ -1,5 +1,5 @@
-import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { INTERRUPTED_CALL_ERROR } from '../../protocol/toolCalls.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
+import { INTERRUPTED_CALL_ERROR } from '../../protocol/conversation/toolCalls.ts';
 import { changeRows, withFields } from './rowList.ts';
 import { hasCall, resultsOfRows } from './toolCalls.ts';
 import { failedActivityRow } from './toolLabels.ts';

@@ -1,4 +1,4 @@
-import type { ApprovalPrompt, ApprovalRequest, QuestionPrompt } from '../../protocol/prompts.ts';
+import type { ApprovalPrompt, ApprovalRequest, QuestionPrompt } from '../../protocol/conversation/prompts.ts';
 import type {
   AnswersByQuestion,
   McpToolRow,

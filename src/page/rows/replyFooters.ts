@@ -1,5 +1,9 @@
-import { getMessageTime, isSummaryMessage, type CanonicalMessage } from '../../protocol/messages.ts';
-import { isShellNotificationRecord } from '../../protocol/shellNotifications.ts';
+import {
+  getMessageTime,
+  isSummaryMessage,
+  type CanonicalMessage,
+} from '../../protocol/conversation/messages.ts';
+import { isShellNotificationRecord } from '../../protocol/conversation/shellNotifications.ts';
 import type { ReplyRow, TranscriptRow, TurnFooter } from './types.ts';
 import { isHiddenAssistantMessage, messageTurnId } from './historyRows.ts';
 import { endsWithReply } from './replyTexts.ts';

@@ -1,5 +1,5 @@
-import type { ChatEvent } from '../../protocol/chatEvent.ts';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { ChatEvent } from '../../protocol/conversation/chatEvent.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
 import type { ActivityItem, LiveTranscript, TranscriptRow } from './types.ts';
 import { applyChatEvent } from './liveTranscript.ts';
 

@@ -1,4 +1,4 @@
-import type { MessageRole } from '../../protocol/messages.ts';
+import type { MessageRole } from '../../protocol/conversation/messages.ts';
 
 const countByPrefix = new Map<string, number>();
 

@@ -1,6 +1,6 @@
-import type { CanonicalMessage } from '../../protocol/messages.ts';
-import { isShellNotificationCall } from '../../protocol/shellNotifications.ts';
-import { isObject, parseJsonObject, textOf } from '../../protocol/values.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
+import { isShellNotificationCall } from '../../protocol/conversation/shellNotifications.ts';
+import { isObject, parseJsonObject, textOf } from '../../protocol/values/values.ts';
 
 /** Puts what became of the background commands into the results of the calls that started them. */
 export function foldShellNotifications(messages: CanonicalMessage[]): CanonicalMessage[] {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
 import { updateBackgroundCommands } from './backgroundCommands.ts';
 import { settleConnectCards } from './connectCards.ts';
 import { historyToRows } from './historyRows.ts';

@@ -1,4 +1,4 @@
-import type { CanonicalMessage } from '../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../protocol/conversation/messages.ts';
 import { historyMessageToRows, messageTurnId, toolCallIndex, type BuiltRow } from './historyRows.ts';
 import { historyRowId } from './rowIds.ts';
 import type { CallMarks, TranscriptRow } from './types.ts';

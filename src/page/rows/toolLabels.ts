@@ -1,5 +1,5 @@
-import { isExploreTool, normalizeToolName, type AgentTool } from '../../protocol/toolCalls.ts';
-import { isObject, trimmedText } from '../../protocol/values.ts';
+import { isExploreTool, normalizeToolName, type AgentTool } from '../../protocol/conversation/toolCalls.ts';
+import { isObject, trimmedText } from '../../protocol/values/values.ts';
 import { plainErrorText } from '../kit/text/plainErrorText.ts';
 import type { ActivityItem, CallMarks, ToolActivityRow, TranscriptRow } from './types.ts';
 import { changeRows, withFields } from './rowList.ts';

@@ -1,6 +1,12 @@
-import { UNDECIDED_CALL_ERROR } from '../../protocol/toolCalls.ts';
-import { cleanOutput } from '../../protocol/terminalText.ts';
-import { isFilledText, isObject, objectsIn, parseJsonObject, trimmedText } from '../../protocol/values.ts';
+import { UNDECIDED_CALL_ERROR } from '../../protocol/conversation/toolCalls.ts';
+import { cleanOutput } from '../../protocol/values/terminalText.ts';
+import {
+  isFilledText,
+  isObject,
+  objectsIn,
+  parseJsonObject,
+  trimmedText,
+} from '../../protocol/values/values.ts';
 import { plainErrorText } from '../kit/text/plainErrorText.ts';
 import type { McpToolRow, TerminalCommandRow } from './types.ts';
 import { firstNonBlank, isToolRefusal, toolErrorDisplayText, type ToolArguments } from './toolLabels.ts';

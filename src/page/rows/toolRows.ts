@@ -1,6 +1,10 @@
-import type { PlanArtifact } from '../../protocol/plans.ts';
-import { INTERRUPTED_CALL_ERROR, normalizeToolName, type AgentTool } from '../../protocol/toolCalls.ts';
-import { isObject, objectsIn, textOf, trimmedText } from '../../protocol/values.ts';
+import type { PlanArtifact } from '../../protocol/conversation/plans.ts';
+import {
+  INTERRUPTED_CALL_ERROR,
+  normalizeToolName,
+  type AgentTool,
+} from '../../protocol/conversation/toolCalls.ts';
+import { isObject, objectsIn, textOf, trimmedText } from '../../protocol/values/values.ts';
 import type { TranscriptRow } from './types.ts';
 import {
   MCP_SIGN_IN_TOOL,

@@ -1,10 +1,10 @@
-import type { ModelDescriptor } from '../../protocol/backend.ts';
-import type { LimitPayload, McpAuthPhase } from '../../protocol/chatEvent.ts';
-import type { ChatMode } from '../../protocol/conversation.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../protocol/messages.ts';
-import type { ApprovedPlan, PlanArtifact } from '../../protocol/plans.ts';
-import type { PluginCard, Question, QuestionAnswers } from '../../protocol/prompts.ts';
-import type { FileEditLine, FileEditPreview } from '../../protocol/toolCalls.ts';
+import type { ModelDescriptor } from '../../protocol/settings/backend.ts';
+import type { LimitPayload, McpAuthPhase } from '../../protocol/conversation/chatEvent.ts';
+import type { ChatMode } from '../../protocol/conversation/conversation.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../protocol/conversation/messages.ts';
+import type { ApprovedPlan, PlanArtifact } from '../../protocol/conversation/plans.ts';
+import type { PluginCard, Question, QuestionAnswers } from '../../protocol/conversation/prompts.ts';
+import type { FileEditLine, FileEditPreview } from '../../protocol/conversation/toolCalls.ts';
 
 // Transcript rows are stored with their conversation, so their fields are also a file format.
 // They are type aliases and not interfaces, because only these pass for a `StoredTranscriptRow`.

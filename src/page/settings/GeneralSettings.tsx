@@ -1,4 +1,4 @@
-import type { SharedSettings } from '../../protocol/settings.ts';
+import type { SharedSettings } from '../../protocol/settings/settings.ts';
 import { Button } from '../kit/controls/Button.tsx';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';
 import { SettingsChoice } from './SettingsChoice.tsx';

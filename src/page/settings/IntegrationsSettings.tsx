@@ -1,5 +1,5 @@
-import type { GatewayDescriptor } from '../../protocol/settingsRequests.ts';
-import { CODEX_HELP_URL } from '../../protocol/publisherAddresses.ts';
+import type { GatewayDescriptor } from '../../protocol/settings/settingsRequests.ts';
+import { CODEX_HELP_URL } from '../../protocol/settings/publisherAddresses.ts';
 import { Button } from '../kit/controls/Button.tsx';
 import { LinkButton } from '../kit/controls/LinkButton.tsx';
 import { Spinner } from '../kit/controls/Spinner.tsx';

@@ -1,7 +1,7 @@
 import { memo, useState } from 'react';
 import { Brain } from 'lucide-react';
-import { isModelEnabled } from '../../protocol/modelValues.ts';
-import type { ModelOption } from '../../protocol/settingsRequests.ts';
+import { isModelEnabled } from '../../protocol/settings/modelValues.ts';
+import type { ModelOption } from '../../protocol/settings/settingsRequests.ts';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { RevealedName } from '../kit/text/RevealedName.tsx';
 import { SearchField } from '../kit/controls/SearchField.tsx';

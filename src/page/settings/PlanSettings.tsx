@@ -1,4 +1,4 @@
-import type { PublicPlan } from '../../protocol/backend.ts';
+import type { PublicPlan } from '../../protocol/settings/backend.ts';
 import { Button } from '../kit/controls/Button.tsx';
 import { usdText } from '../kit/text/usdText.ts';
 import { SettingsCard, SettingsNote, SettingsRow } from './SettingsCard.tsx';

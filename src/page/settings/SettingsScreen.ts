@@ -1,6 +1,6 @@
-import type { Off } from '../../protocol/off.ts';
-import type { PermissionMode, SharedSettings } from '../../protocol/settings.ts';
-import { normalizeSettings } from '../../protocol/settingsDocument.ts';
+import type { Off } from '../../protocol/values/off.ts';
+import type { PermissionMode, SharedSettings } from '../../protocol/settings/settings.ts';
+import { normalizeSettings } from '../../protocol/settings/settingsDocument.ts';
 import type {
   GatewayStatus,
   SettingsChange,
@@ -8,17 +8,17 @@ import type {
   SettingsRequest,
   SettingsRequests,
   SettingsRequestType,
-} from '../../protocol/settingsRequests.ts';
-import { isObject, pathOf, trimmedText } from '../../protocol/values.ts';
+} from '../../protocol/settings/settingsRequests.ts';
+import { isObject, pathOf, trimmedText } from '../../protocol/values/values.ts';
 import { invokeErrorMessage } from '../kit/requests/invokeErrorMessage.ts';
 import { LatestRequest } from '../kit/requests/LatestRequest.ts';
-import { SIGNED_IN_BY_TOKEN } from '../state/account.ts';
-import { isPayloadForWorkspace } from '../state/modelValues.ts';
-import { holdQueues } from '../state/messageQueue.ts';
-import type { PageWindow } from '../state/pageWindow.ts';
-import { TIMED_OUT, type SettingsClient } from '../state/SettingsClient.ts';
-import { Store } from '../state/store.ts';
-import { useStore } from '../state/useStore.ts';
+import { SIGNED_IN_BY_TOKEN } from '../state/app/account.ts';
+import { isPayloadForWorkspace } from '../state/data/modelValues.ts';
+import { holdQueues } from '../state/messages/messageQueue.ts';
+import type { PageWindow } from '../state/store/pageWindow.ts';
+import { TIMED_OUT, type SettingsClient } from '../state/store/SettingsClient.ts';
+import { Store } from '../state/store/store.ts';
+import { useStore } from '../state/store/useStore.ts';
 import { noteAccountChange } from './codex/codexUsage.ts';
 import { LibraryItems } from './library/LibraryItems.ts';
 import { McpServers } from './mcp/McpServers.ts';

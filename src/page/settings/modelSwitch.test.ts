@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { isModelEnabled } from '../../protocol/modelValues.ts';
+import { isModelEnabled } from '../../protocol/settings/modelValues.ts';
 import { switchModel } from './modelSwitch.ts';
 
 const models = [

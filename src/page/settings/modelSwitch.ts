@@ -1,6 +1,6 @@
-import { isModelEnabled } from '../../protocol/modelValues.ts';
-import type { SharedSettings } from '../../protocol/settings.ts';
-import type { ModelOption } from '../../protocol/settingsRequests.ts';
+import { isModelEnabled } from '../../protocol/settings/modelValues.ts';
+import type { SharedSettings } from '../../protocol/settings/settings.ts';
+import type { ModelOption } from '../../protocol/settings/settingsRequests.ts';
 
 type ModelChoice = SharedSettings['models'];
 type Model = Pick<ModelOption, 'value' | 'defaultEnabled'>;

@@ -1,6 +1,6 @@
-import type { SharedSettings } from '../../protocol/settings.ts';
-import { normalizeSettings } from '../../protocol/settingsDocument.ts';
-import { isObject } from '../../protocol/values.ts';
+import type { SharedSettings } from '../../protocol/settings/settings.ts';
+import { normalizeSettings } from '../../protocol/settings/settingsDocument.ts';
+import { isObject } from '../../protocol/values/values.ts';
 
 /**
  * What a save has to send: the settings that are no longer as they are stored, or as they were last sent; undefined when

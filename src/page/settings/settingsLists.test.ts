@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { McpServerStatus } from '../../protocol/settingsRequests.ts';
+import type { McpServerStatus } from '../../protocol/settings/settingsRequests.ts';
 import { withNewStatus } from './settingsLists.ts';
 
 const row = (status: McpServerStatus['status'], more: Partial<McpServerStatus> = {}): McpServerStatus => ({

@@ -1,4 +1,4 @@
-import type { AuthProfile, PublicPlan } from '../../protocol/backend.ts';
+import type { AuthProfile, PublicPlan } from '../../protocol/settings/backend.ts';
 import type {
   GatewayDescriptor,
   GatewayStatus,
@@ -6,8 +6,8 @@ import type {
   McpServerStatus,
   ModelOption,
   ProjectMcpServer,
-} from '../../protocol/settingsRequests.ts';
-import { isObject, objectsIn, trimmedText } from '../../protocol/values.ts';
+} from '../../protocol/settings/settingsRequests.ts';
+import { isObject, objectsIn, trimmedText } from '../../protocol/values/values.ts';
 
 /** What the settings show besides the document itself. */
 export interface SettingsLists {

@@ -1,6 +1,6 @@
-import type { SharedSettings } from '../../protocol/settings.ts';
-import type { SettingsRequests, SettingsRequestType } from '../../protocol/settingsRequests.ts';
-import type { Store } from '../state/store.ts';
+import type { SharedSettings } from '../../protocol/settings/settings.ts';
+import type { SettingsRequests, SettingsRequestType } from '../../protocol/settings/settingsRequests.ts';
+import type { Store } from '../state/store/store.ts';
 import type { SettingsLists } from './settingsLists.ts';
 
 export const SETTINGS_TAB_IDS = ['general', 'models', 'integrations', 'mcp', 'library', 'plan'] as const;

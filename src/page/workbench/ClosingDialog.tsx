@@ -1,5 +1,5 @@
 import { ConfirmDialog } from '../kit/overlays/ConfirmDialog.tsx';
-import { useApp, useAppStore } from '../state/useApp.ts';
+import { useApp, useAppStore } from '../state/app/useApp.ts';
 
 /** Asks about text that would be lost with its tab, its conversation or the window. */
 export function ClosingDialog() {

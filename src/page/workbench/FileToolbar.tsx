@@ -4,7 +4,7 @@ import { Button, IconButton } from '../kit/controls/Button.tsx';
 import { FileTypeIcon } from '../kit/controls/FileTypeIcon.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { PathText } from '../kit/text/PathText.tsx';
-import { useAppStore } from '../state/useApp.ts';
+import { useAppStore } from '../state/app/useApp.ts';
 import {
   changeTab,
   hasUnsavedChanges,
@@ -12,7 +12,7 @@ import {
   unsavableReason,
   type FileTab,
   type WorkspaceTab,
-} from '../state/workbenchTabs.ts';
+} from '../state/data/workbenchTabs.ts';
 import { loadCodeEditor } from './editor/FilePreviewPane.tsx';
 import './FileToolbar.css';
 

@@ -1,5 +1,5 @@
 import { ConfirmDialog } from '../kit/overlays/ConfirmDialog.tsx';
-import { useApp, useAppStore } from '../state/useApp.ts';
+import { useApp, useAppStore } from '../state/app/useApp.ts';
 
 /** Asks which text stays, where a file was changed on the disk while its user was writing in it. */
 export function OvertakenFileDialog() {

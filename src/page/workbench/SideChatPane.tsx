@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import { sideRunId } from '../../protocol/sideChats.ts';
+import { sideRunId } from '../../protocol/conversation/sideChats.ts';
 import { BackgroundTasksContext } from '../chat/cards/backgroundTasks.ts';
 import { useBackgroundTasks } from '../chat/cards/useBackgroundTasks.ts';
 import { PictureFolder } from '../chat/markdown/TextPicture.tsx';
@@ -14,8 +14,8 @@ import {
   offeredModelProfiles,
   workspaceName,
   workspaceRoot,
-} from '../state/selectors.ts';
-import { useApp, useAppStore } from '../state/useApp.ts';
+} from '../state/data/selectors.ts';
+import { useApp, useAppStore } from '../state/app/useApp.ts';
 
 const NO_ROWS: TranscriptRow[] = [];
 

@@ -27,8 +27,8 @@ import {
   workbenchId,
   workspaceName,
   workspaceRoot,
-} from '../state/selectors.ts';
-import { HeldContext, useApp, useAppStore } from '../state/useApp.ts';
+} from '../state/data/selectors.ts';
+import { HeldContext, useApp, useAppStore } from '../state/app/useApp.ts';
 import {
   activeTab,
   hasUnsavedChanges,
@@ -39,7 +39,7 @@ import {
   type WorkbenchTab,
   type WorkbenchTabs,
   type WorkspaceTab,
-} from '../state/workbenchTabs.ts';
+} from '../state/data/workbenchTabs.ts';
 import { BrowserTabSurface } from './browser/BrowserTabSurface.tsx';
 import { FilePreviewPane } from './editor/FilePreviewPane.tsx';
 import { FileExplorer, type FileExplorerProps } from './files/FileExplorer.tsx';

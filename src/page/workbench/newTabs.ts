@@ -7,9 +7,9 @@ import {
   SquareTerminal,
   type LucideIcon,
 } from 'lucide-react';
-import type { AppStore } from '../state/appStore.ts';
-import { currentWorkbench, derive, workspaceRoot } from '../state/selectors.ts';
-import type { NewTabKind, WorkbenchTab } from '../state/workbenchTabs.ts';
+import type { AppStore } from '../state/app/appStore.ts';
+import { currentWorkbench, derive, workspaceRoot } from '../state/data/selectors.ts';
+import type { NewTabKind, WorkbenchTab } from '../state/data/workbenchTabs.ts';
 
 /** Files and web pages have icons of their own. */
 export const TAB_ICONS: Record<Exclude<WorkbenchTab['kind'], 'file'>, LucideIcon> = {

@@ -1,5 +1,5 @@
 import type { GuestFrames } from './guestFrames.ts';
-import type { FoundInFrame } from './guestMessage.ts';
+import type { FoundInFrame } from '../line/guestMessage.ts';
 
 /** Searches all frames as if they were one document. */
 export class FindInPage {

@@ -1,4 +1,4 @@
-import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../connection.ts';
+import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../browser/connection.ts';
 import { Emitter } from '../emitter.ts';
 import type { GuestDebugger } from '../platform.ts';
 

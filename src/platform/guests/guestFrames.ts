@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
-import { listenToConsole } from '../consoleMessages.ts';
-import { unlessGone, type Connection, type Session } from '../connection.ts';
+import { listenToConsole } from '../window/consoleMessages.ts';
+import { unlessGone, type Connection, type Session } from '../browser/connection.ts';
 import { Emitter } from '../emitter.ts';
 import type { ConsoleMessage } from '../platform.ts';
-import type { GuestMessage } from './guestMessage.ts';
+import type { GuestMessage } from '../line/guestMessage.ts';
 
 /** Build results lie beside the folder that this file is built into. */
 const GUEST_SCRIPT = join(import.meta.dirname, '..', 'scripts', 'guest.js');

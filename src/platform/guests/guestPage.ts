@@ -1,15 +1,15 @@
 import { setTimeout as sleep } from 'node:timers/promises';
-import { cutText } from '../../protocol/values.ts';
-import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../connection.ts';
-import type { Downloads } from '../downloads.ts';
+import { cutText } from '../../protocol/values/values.ts';
+import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../browser/connection.ts';
+import type { Downloads } from '../browser/downloads.ts';
 import { Emitter } from '../emitter.ts';
 import { decodePicture } from '../pictures.ts';
-import type { PageDialog } from '../../protocol/guestPage.ts';
+import type { PageDialog } from '../../protocol/browser/guestPage.ts';
 import type { ConsoleMessage, GuestPage, KeyInput, Picture, Rect } from '../platform.ts';
 import { FindInPage } from './findInPage.ts';
 import { PageDebugger } from './guestDebugger.ts';
 import { GuestFrames } from './guestFrames.ts';
-import { takenCombinations } from './guestKeys.ts';
+import { takenCombinations } from '../line/guestKeys.ts';
 import {
   LONGEST_ADDRESS,
   type GuestCommand,
@@ -18,8 +18,8 @@ import {
   type LeftKey,
   type LoadFailure,
   type UserInput,
-} from './guestMessage.ts';
-import { CREDENTIAL_DECLINED, WARNING_PASSED } from '../guest/worlds.ts';
+} from '../line/guestMessage.ts';
+import { CREDENTIAL_DECLINED, WARNING_PASSED } from '../line/worlds.ts';
 import { readPageIcon } from './pageIcon.ts';
 
 /** A page that is not drawn never answers a request for its picture. */

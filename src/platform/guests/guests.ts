@@ -1,10 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { type Session, unlessGone } from '../connection.ts';
+import { type Session, unlessGone } from '../browser/connection.ts';
 import type { Off, Rect } from '../platform.ts';
-import type { WindowHost } from '../windowHost.ts';
+import type { WindowHost } from '../window/windowHost.ts';
 import { GuestPageView } from './guestPage.ts';
-import type { LeftKey, LoadFailure } from './guestMessage.ts';
+import type { LeftKey, LoadFailure } from '../line/guestMessage.ts';
 
 /** Chromium makes the page within milliseconds, or not at all. */
 const BIRTH_LIMIT = 20_000;

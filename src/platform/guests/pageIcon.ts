@@ -1,5 +1,5 @@
-import type { Session } from '../connection.ts';
-import { LONGEST_ICON_ADDRESS } from './guestMessage.ts';
+import type { Session } from '../browser/connection.ts';
+import { LONGEST_ICON_ADDRESS } from '../line/guestMessage.ts';
 
 const MOST_BYTES = 200_000;
 

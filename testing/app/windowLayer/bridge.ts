@@ -1,4 +1,4 @@
-import type { BridgeContext } from '../../../src/protocol/bridgeContext.ts';
+import type { BridgeContext } from '../../../src/protocol/bridge/bridgeContext.ts';
 
 declare const bridgeContext: BridgeContext;
 const { invoke, post, subscribe, expose } = bridgeContext;

@@ -46,8 +46,8 @@ export async function buildTestProgram({ main, page, pageScript } = windowLayerT
     build({
       ...common,
       entryPoints: [
-        { in: 'src/platform/page/index.ts', out: 'scripts/layer' },
-        { in: 'src/platform/guest/index.ts', out: 'scripts/guest' },
+        { in: 'src/platform/inPage/index.ts', out: 'scripts/layer' },
+        { in: 'src/platform/inGuest/index.ts', out: 'scripts/guest' },
         { in: 'testing/app/windowLayer/bridge.ts', out: 'scripts/bridge' },
       ],
       format: 'iife',

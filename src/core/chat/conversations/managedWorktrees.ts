@@ -1,4 +1,4 @@
-import type { DesktopSession } from '../../../protocol/conversation.ts';
+import type { DesktopSession } from '../../../protocol/conversation/conversation.ts';
 import { inFileOrder } from '../../storage/files/fileOrder.ts';
 import { isFolder } from '../../storage/files/folders.ts';
 import { contains, findRealPath } from '../../storage/files/realPath.ts';

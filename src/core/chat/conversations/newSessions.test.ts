@@ -3,7 +3,11 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../../testing/chatHost.ts';
 import { noShellNotifications } from '../../../../testing/chatNeighbours.ts';
-import type { CanonicalMessage, MessageReference, MessageRole } from '../../../protocol/messages.ts';
+import type {
+  CanonicalMessage,
+  MessageReference,
+  MessageRole,
+} from '../../../protocol/conversation/messages.ts';
 import { buildTerminalToolResult } from '../../storage/conversations/toolOutputs.ts';
 import { createSession, createWorktreeSession, forkSession } from './newSessions.ts';
 

@@ -1,9 +1,9 @@
 import { realpath } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { normalizeMode, type DesktopSession } from '../../../protocol/conversation.ts';
-import type { CreateSessionInput, CreateWorktreeSessionInput } from '../../../protocol/desktopApi.ts';
-import { isSummaryMessage } from '../../../protocol/messages.ts';
-import { pathOf, trimmedText } from '../../../protocol/values.ts';
+import { normalizeMode, type DesktopSession } from '../../../protocol/conversation/conversation.ts';
+import type { CreateSessionInput, CreateWorktreeSessionInput } from '../../../protocol/bridge/desktopApi.ts';
+import { isSummaryMessage } from '../../../protocol/conversation/messages.ts';
+import { pathOf, trimmedText } from '../../../protocol/values/values.ts';
 import { getBootstrapInTime } from '../../service/backendCache.ts';
 import { BackendClient } from '../../service/backendClient.ts';
 import { loadConfig } from '../../storage/settings/config.ts';

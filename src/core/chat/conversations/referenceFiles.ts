@@ -1,8 +1,8 @@
 import { realpath, stat } from 'node:fs/promises';
 import { dirname, isAbsolute, join, resolve } from 'node:path';
-import { parseNamedLine } from '../../../protocol/responseFileLink.ts';
-import { isObject } from '../../../protocol/values.ts';
-import { EXTERNAL_FILE_REFUSALS, type FilePreview } from '../../../protocol/workspaceFiles.ts';
+import { parseNamedLine } from '../../../protocol/conversation/responseFileLink.ts';
+import { isObject } from '../../../protocol/values/values.ts';
+import { EXTERNAL_FILE_REFUSALS, type FilePreview } from '../../../protocol/workspace/workspaceFiles.ts';
 import { isMarkdownFile } from '../../library/scopedItems.ts';
 import { createFolder, SHARED_FOLDER } from '../../storage/files/folders.ts';
 import { createFile } from '../../storage/files/createFile.ts';

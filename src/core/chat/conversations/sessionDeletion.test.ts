@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../../testing/chatHost.ts';
-import { sideRunId } from '../../../protocol/sideChats.ts';
+import { sideRunId } from '../../../protocol/conversation/sideChats.ts';
 import { BackendClient } from '../../service/backendClient.ts';
 import { buildTerminalToolResult } from '../../storage/conversations/toolOutputs.ts';
 import { ChatEngine } from '../runs/chatEngine.ts';

@@ -1,6 +1,9 @@
-import { conversationFields, type SessionUiStatePatch } from '../../../protocol/conversationFields.ts';
-import type { KeptRows } from '../../../protocol/desktopApi.ts';
-import { isObject } from '../../../protocol/values.ts';
+import {
+  conversationFields,
+  type SessionUiStatePatch,
+} from '../../../protocol/conversation/conversationFields.ts';
+import type { KeptRows } from '../../../protocol/bridge/desktopApi.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import type { ChatHost } from '../chatHost.ts';
 import { cleanupUnusedManagedWorktree, restoreManagedWorktree } from './managedWorktrees.ts';
 

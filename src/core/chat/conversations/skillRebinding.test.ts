@@ -2,8 +2,8 @@ import { mkdir, symlink, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
-import type { MessageReference } from '../../../protocol/messages.ts';
-import type { ThirdPartyDiscovery } from '../../../protocol/settings.ts';
+import type { MessageReference } from '../../../protocol/conversation/messages.ts';
+import type { ThirdPartyDiscovery } from '../../../protocol/settings/settings.ts';
 import { listManualSkills, type SkillSources } from '../../library/manualSkills.ts';
 import { rebindProjectSkillReferences } from './skillRebinding.ts';
 

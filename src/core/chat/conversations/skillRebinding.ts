@@ -1,7 +1,7 @@
 import { realpath } from 'node:fs/promises';
 import { isAbsolute, join, relative, resolve } from 'node:path';
-import type { RebindSkillReferencesInput } from '../../../protocol/desktopApi.ts';
-import type { MessageReference } from '../../../protocol/messages.ts';
+import type { RebindSkillReferencesInput } from '../../../protocol/bridge/desktopApi.ts';
+import type { MessageReference } from '../../../protocol/conversation/messages.ts';
 import type { ChatHost } from '../chatHost.ts';
 import type { ManualSkill } from '../../library/manualSkills.ts';
 import { requireSession } from '../sessionWrites.ts';

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatHostForTest } from '../../../../testing/chatHost.ts';
 import { serviceForTest } from '../../../../testing/service/forTests.ts';
-import { SESSION_EXPIRED } from '../../../protocol/conversation.ts';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import { SESSION_EXPIRED } from '../../../protocol/conversation/conversation.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
 import { BackendClient } from '../../service/backendClient.ts';
 import type { ChatRequest } from '../../service/chatRequest.ts';
 import { summarizeSession } from './summarizeSession.ts';

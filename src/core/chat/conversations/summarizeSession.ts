@@ -3,7 +3,7 @@ import {
   NOT_SIGNED_IN,
   SESSION_EXPIRED,
   type DesktopSession,
-} from '../../../protocol/conversation.ts';
+} from '../../../protocol/conversation/conversation.ts';
 import { getBootstrapWithCache } from '../../service/backendCache.ts';
 import { getBackendAuthFailure } from '../../service/backendErrors.ts';
 import { loadConfig } from '../../storage/settings/config.ts';

@@ -1,7 +1,11 @@
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { DesktopSession } from '../../../protocol/conversation.ts';
-import { isSummaryMessage, type CanonicalMessage, type ToolCall } from '../../../protocol/messages.ts';
-import { parseJsonObject, trimmedText } from '../../../protocol/values.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import type { DesktopSession } from '../../../protocol/conversation/conversation.ts';
+import {
+  isSummaryMessage,
+  type CanonicalMessage,
+  type ToolCall,
+} from '../../../protocol/conversation/messages.ts';
+import { parseJsonObject, trimmedText } from '../../../protocol/values/values.ts';
 import { findOpenExchange, sanitizeProtocolHistory } from '../../storage/conversations/historyLog.ts';
 
 const SUMMARY_CONTINUATION_HEADLINE =

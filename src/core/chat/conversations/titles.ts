@@ -1,4 +1,4 @@
-import { cutText, onOneLine } from '../../../protocol/values.ts';
+import { cutText, onOneLine } from '../../../protocol/values/values.ts';
 import type { BackendClient } from '../../service/backendClient.ts';
 import type { TitleRequest } from '../../service/chatRequest.ts';
 

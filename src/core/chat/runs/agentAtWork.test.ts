@@ -2,7 +2,7 @@ import { readdir, readFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { serviceForTest } from '../../../../testing/service/forTests.ts';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
 
 test('an agent works on the files of a project, and every step is shown and kept', async () => {
   const service = await serviceForTest();

@@ -1,5 +1,9 @@
 import { expect, test } from 'vitest';
-import type { ApprovalPrompt, ApprovalRequest, QuestionPrompt } from '../../../protocol/prompts.ts';
+import type {
+  ApprovalPrompt,
+  ApprovalRequest,
+  QuestionPrompt,
+} from '../../../protocol/conversation/prompts.ts';
 import { ApprovalBroker } from './approvalBroker.ts';
 
 type Pushed = { channel: string; payload: ApprovalPrompt | QuestionPrompt };

@@ -5,7 +5,7 @@ import {
   type ApprovalRequest,
   type QuestionAnswers,
   type QuestionPrompt,
-} from '../../../protocol/prompts.ts';
+} from '../../../protocol/conversation/prompts.ts';
 import type { PromptBroker, QuestionInput } from '../chatHost.ts';
 
 type Prompt = ApprovalPrompt | QuestionPrompt;

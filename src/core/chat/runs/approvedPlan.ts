@@ -1,6 +1,6 @@
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import { PLAN_APPROVED_MESSAGE, type ApprovedPlan } from '../../../protocol/plans.ts';
-import { parseJsonObject, trimmedText } from '../../../protocol/values.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import { PLAN_APPROVED_MESSAGE, type ApprovedPlan } from '../../../protocol/conversation/plans.ts';
+import { parseJsonObject, trimmedText } from '../../../protocol/values/values.ts';
 import type { WorkspaceServices } from '../chatHost.ts';
 
 interface Approval {

@@ -8,17 +8,20 @@ import {
   noShellNotifications,
   noWorkspaceServices,
 } from '../../../../testing/chatNeighbours.ts';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import { NOT_SIGNED_IN, OTHER_ACCOUNT } from '../../../protocol/conversation.ts';
-import type { StartChatInput } from '../../../protocol/desktopApi.ts';
-import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
-import { PLAN_APPROVED_MESSAGE, type ApprovedPlan } from '../../../protocol/plans.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import { NOT_SIGNED_IN, OTHER_ACCOUNT } from '../../../protocol/conversation/conversation.ts';
+import type { StartChatInput } from '../../../protocol/bridge/desktopApi.ts';
+import {
+  findCanonicalHistoryMessageIndex,
+  type CanonicalMessage,
+} from '../../../protocol/conversation/messages.ts';
+import { PLAN_APPROVED_MESSAGE, type ApprovedPlan } from '../../../protocol/conversation/plans.ts';
 import {
   INTERRUPTED_CALL_ERROR,
   UNDECIDED_CALL_ERROR,
   type ToolRequest,
   type ToolResultEnvelope,
-} from '../../../protocol/toolCalls.ts';
+} from '../../../protocol/conversation/toolCalls.ts';
 import { playTurn } from '../../../../testing/service/toldReply.ts';
 import type { Turn } from '../../../../testing/service/turn.ts';
 import { DesktopSessionStore } from '../../storage/conversations/desktopSessionStore.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { SentMessage } from '../../../protocol/conversation.ts';
-import type { RetryChatInput, StartChatInput } from '../../../protocol/desktopApi.ts';
+import type { SentMessage } from '../../../protocol/conversation/conversation.ts';
+import type { RetryChatInput, StartChatInput } from '../../../protocol/bridge/desktopApi.ts';
 import { getBackendErrorStatusCode } from '../../service/backendErrors.ts';
 import { loadConfig } from '../../storage/settings/config.ts';
 import type { ChatHost, ChatRunOptions, EditedTurnState } from '../chatHost.ts';

@@ -1,19 +1,19 @@
-import { EVENT_USES, type ChatEvent } from '../../../protocol/chatEvent.ts';
-import { resolveDesktopContextUsageMetadata } from '../../../protocol/contextWindow.ts';
+import { EVENT_USES, type ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import { resolveDesktopContextUsageMetadata } from '../../../protocol/settings/contextWindow.ts';
 import {
   NOT_SIGNED_IN,
   OTHER_ACCOUNT,
   SESSION_EXPIRED,
   type DesktopSession,
   type TurnFailure,
-} from '../../../protocol/conversation.ts';
-import type { StartChatInput } from '../../../protocol/desktopApi.ts';
-import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
+} from '../../../protocol/conversation/conversation.ts';
+import type { StartChatInput } from '../../../protocol/bridge/desktopApi.ts';
+import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/conversation/messages.ts';
 import {
   UNSTARTED_CALL_ERROR,
   type ToolRequest,
   type ToolResultEnvelope,
-} from '../../../protocol/toolCalls.ts';
+} from '../../../protocol/conversation/toolCalls.ts';
 import { BackendClient, type EncodedJson } from '../../service/backendClient.ts';
 import {
   getBackendErrorStatusCode,

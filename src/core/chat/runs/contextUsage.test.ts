@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import { resolveDesktopContextUsageMetadata } from '../../../protocol/contextWindow.ts';
-import type { ContextUsage } from '../../../protocol/conversation.ts';
+import { resolveDesktopContextUsageMetadata } from '../../../protocol/settings/contextWindow.ts';
+import type { ContextUsage } from '../../../protocol/conversation/conversation.ts';
 import { buildDesktopContextMeterPayload, buildDesktopContextUsagePayload } from './contextUsage.ts';
 
 const input = { messageCount: 2, model: 'm' };

@@ -1,4 +1,4 @@
-import type { ContextUsage } from '../../../protocol/conversation.ts';
+import type { ContextUsage } from '../../../protocol/conversation/conversation.ts';
 
 interface ContextUsageInput {
   /** As the service reports it; gateways name the same figures differently. */

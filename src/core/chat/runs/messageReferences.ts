@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { referencesOf, type SkillReference } from '../../../protocol/messageReferences.ts';
+import { referencesOf, type SkillReference } from '../../../protocol/conversation/messageReferences.ts';
 import {
   MAX_COMMANDS_PER_MESSAGE,
   MAX_SKILLS_PER_MESSAGE,
@@ -8,9 +8,12 @@ import {
   SKILLS_TOO_LARGE,
   TOO_MANY_COMMANDS,
   TOO_MANY_SKILLS,
-} from '../../../protocol/referenceLimits.ts';
-import { normalizeCommandSlug, beginsWithReference } from '../../../protocol/referenceMarkers.ts';
-import { findSkillId } from '../../../protocol/skillIds.ts';
+} from '../../../protocol/conversation/referenceLimits.ts';
+import {
+  normalizeCommandSlug,
+  beginsWithReference,
+} from '../../../protocol/conversation/referenceMarkers.ts';
+import { findSkillId } from '../../../protocol/settings/skillIds.ts';
 import type { ManualSkill } from '../../library/manualSkills.ts';
 import type { PromptLibraries, ReferenceResolution, ResolvedCommand, ResolvedSkill } from '../chatHost.ts';
 

@@ -1,6 +1,9 @@
 import { expect, test } from 'vitest';
-import { referencesOf } from '../../../protocol/messageReferences.ts';
-import { describeQuoteLimit, describeUnreadableQuote } from '../../../protocol/quotesAndElements.ts';
+import { referencesOf } from '../../../protocol/conversation/messageReferences.ts';
+import {
+  describeQuoteLimit,
+  describeUnreadableQuote,
+} from '../../../protocol/conversation/quotesAndElements.ts';
 import type { ResolvedCommand, ResolvedSkill } from '../chatHost.ts';
 import { buildReferenceBlocks, describeSentReferences, type AttachedReferences } from './referencePrompt.ts';
 

@@ -1,8 +1,11 @@
-import { normalizeReferences, type ReferenceKind } from '../../../protocol/messageReferences.ts';
-import type { MessageReference } from '../../../protocol/messages.ts';
-import type { BrowserElementReference, QuoteReference } from '../../../protocol/quotesAndElements.ts';
-import { markerPosition } from '../../../protocol/referenceMarkers.ts';
-import { onOneLine } from '../../../protocol/values.ts';
+import { normalizeReferences, type ReferenceKind } from '../../../protocol/conversation/messageReferences.ts';
+import type { MessageReference } from '../../../protocol/conversation/messages.ts';
+import type {
+  BrowserElementReference,
+  QuoteReference,
+} from '../../../protocol/conversation/quotesAndElements.ts';
+import { markerPosition } from '../../../protocol/conversation/referenceMarkers.ts';
+import { onOneLine } from '../../../protocol/values/values.ts';
 import type { ResolvedCommand, ResolvedSkill } from '../chatHost.ts';
 
 // How the model reads what is attached to a message.

@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { chatHostWithService } from '../../../../testing/chatHost.ts';
 import { noAgentTools } from '../../../../testing/chatNeighbours.ts';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { ToolRequest } from '../../../protocol/toolCalls.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import type { ToolRequest } from '../../../protocol/conversation/toolCalls.ts';
 import { DesktopRemote } from '../../service/remote/desktopRemote.ts';
 import { ApprovalBroker } from './approvalBroker.ts';
 import { ChatEngine } from './chatEngine.ts';

@@ -1,5 +1,5 @@
-import type { ModelDescriptor } from '../../../protocol/backend.ts';
-import type { StartChatInput } from '../../../protocol/desktopApi.ts';
+import type { ModelDescriptor } from '../../../protocol/settings/backend.ts';
+import type { StartChatInput } from '../../../protocol/bridge/desktopApi.ts';
 import { getLoginBootstrap } from '../../service/backendState.ts';
 import type { PreparedRemote, RemoteHost } from '../../service/remote/desktopRemote.ts';
 import { loadConfig } from '../../storage/settings/config.ts';

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { DesktopSession } from '../../../protocol/conversation.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import type { DesktopSession } from '../../../protocol/conversation/conversation.ts';
 import {
   findCanonicalHistoryMessageIndex,
   findLatestTurn,
@@ -9,9 +9,9 @@ import {
   isSummaryMessage,
   type CanonicalMessage,
   type MessageLocalMeta,
-} from '../../../protocol/messages.ts';
-import { isShellNotificationRecord } from '../../../protocol/shellNotifications.ts';
-import type { FileEditPreview } from '../../../protocol/toolCalls.ts';
+} from '../../../protocol/conversation/messages.ts';
+import { isShellNotificationRecord } from '../../../protocol/conversation/shellNotifications.ts';
+import type { FileEditPreview } from '../../../protocol/conversation/toolCalls.ts';
 import type { RunWriteOptions } from '../../storage/conversations/desktopSessionStore.ts';
 import { isStoredHistoryMessage, sanitizeRunningHistory } from '../../storage/conversations/historyLog.ts';
 import type { ChangeOptions } from '../../storage/conversations/projectSessionFileStore.ts';

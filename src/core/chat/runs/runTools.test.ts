@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
 import { createEmptyMcpManager, noAgentTools } from '../../../../testing/chatNeighbours.ts';
-import type { ApprovalRequest, Question, QuestionAnswers } from '../../../protocol/prompts.ts';
-import type { ToolRequest } from '../../../protocol/toolCalls.ts';
+import type { ApprovalRequest, Question, QuestionAnswers } from '../../../protocol/conversation/prompts.ts';
+import type { ToolRequest } from '../../../protocol/conversation/toolCalls.ts';
 import { ChatRunState, type ChatHost } from '../chatHost.ts';
 import type { RunMcpManager } from '../../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from '../../tools/calls/toolCall.ts';

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { isAbsolute } from 'node:path';
-import type { ChatEvent, McpAuthPhase } from '../../../protocol/chatEvent.ts';
-import type { ApprovalRequest } from '../../../protocol/prompts.ts';
+import type { ChatEvent, McpAuthPhase } from '../../../protocol/conversation/chatEvent.ts';
+import type { ApprovalRequest } from '../../../protocol/conversation/prompts.ts';
 import {
   INTERRUPTED_CALL_ERROR,
   normalizeToolName,
@@ -13,7 +13,7 @@ import {
   type LocalTool,
   type ToolRequest,
   type ToolResultEnvelope,
-} from '../../../protocol/toolCalls.ts';
+} from '../../../protocol/conversation/toolCalls.ts';
 import { getGlobalSettings } from '../../storage/settings/settingsFiles.ts';
 import type { ChatHost } from '../chatHost.ts';
 import { isMcpAuthCancelled, type ApprovalForm, type RunMcpManager } from '../../mcp/mcpManager.ts';

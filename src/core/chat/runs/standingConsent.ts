@@ -1,5 +1,5 @@
-import type { SharedSettings } from '../../../protocol/settings.ts';
-import type { ApprovalRequest } from '../../../protocol/prompts.ts';
+import type { SharedSettings } from '../../../protocol/settings/settings.ts';
+import type { ApprovalRequest } from '../../../protocol/conversation/prompts.ts';
 
 const PERMISSION_OF = {
   delete_file: 'fileDeletePermissionMode',

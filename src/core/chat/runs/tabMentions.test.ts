@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { processorTime } from '../../../../testing/processorTime.ts';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
-import type { TabMention } from '../../../protocol/messages.ts';
+import type { TabMention } from '../../../protocol/conversation/messages.ts';
 import { listDir } from '../../tools/files/listDir.ts';
 import { expandTabMentions } from './tabMentions.ts';
 

@@ -1,7 +1,7 @@
 import { createReadStream } from 'node:fs';
 import { stat } from 'node:fs/promises';
-import type { TabMention } from '../../../protocol/messages.ts';
-import { trimmedText } from '../../../protocol/values.ts';
+import type { TabMention } from '../../../protocol/conversation/messages.ts';
+import { trimmedText } from '../../../protocol/values/values.ts';
 import type { IgnoreMatcher } from '../../tools/search/ignore.ts';
 import { cutListNote, MAX_LIST_CHARS } from '../../tools/files/listDir.ts';
 import type { WorkspaceServices } from '../chatHost.ts';

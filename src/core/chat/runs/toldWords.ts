@@ -1,6 +1,6 @@
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import type { ToolActivity, ToolRequest } from '../../../protocol/toolCalls.ts';
-import { trimmedText } from '../../../protocol/values.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import type { ToolActivity, ToolRequest } from '../../../protocol/conversation/toolCalls.ts';
+import { trimmedText } from '../../../protocol/values/values.ts';
 
 /** The words of a reply as they are streamed, and what the history still lacks of them. */
 export class StreamedWords {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ToolRequest } from '../../../protocol/toolCalls.ts';
+import type { ToolRequest } from '../../../protocol/conversation/toolCalls.ts';
 import { appendToolHistoryMessage, buildRecoveredToolResultMessage } from './toolHistory.ts';
 
 const request: ToolRequest = {

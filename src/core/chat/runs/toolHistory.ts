@@ -1,6 +1,14 @@
-import { findLatestTurn, type CanonicalMessage, type InlineImage } from '../../../protocol/messages.ts';
-import { normalizeToolName, type ToolRequest, type ToolResultEnvelope } from '../../../protocol/toolCalls.ts';
-import { isObject, trimmedText } from '../../../protocol/values.ts';
+import {
+  findLatestTurn,
+  type CanonicalMessage,
+  type InlineImage,
+} from '../../../protocol/conversation/messages.ts';
+import {
+  normalizeToolName,
+  type ToolRequest,
+  type ToolResultEnvelope,
+} from '../../../protocol/conversation/toolCalls.ts';
+import { isObject, trimmedText } from '../../../protocol/values/values.ts';
 
 // Tool calls that the service will not send back are put into the history here, in the service's own form.
 

@@ -1,28 +1,32 @@
-import type { BackendBootstrap } from '../../../protocol/backend.ts';
-import { normalizeMode, type ChatMode, type DesktopSession } from '../../../protocol/conversation.ts';
-import type { StartChatInput } from '../../../protocol/desktopApi.ts';
-import { referencesOf } from '../../../protocol/messageReferences.ts';
+import type { BackendBootstrap } from '../../../protocol/settings/backend.ts';
+import {
+  normalizeMode,
+  type ChatMode,
+  type DesktopSession,
+} from '../../../protocol/conversation/conversation.ts';
+import type { StartChatInput } from '../../../protocol/bridge/desktopApi.ts';
+import { referencesOf } from '../../../protocol/conversation/messageReferences.ts';
 import type {
   CanonicalMessage,
   InlineImage,
   MessageReference,
   TabMention,
-} from '../../../protocol/messages.ts';
+} from '../../../protocol/conversation/messages.ts';
 import {
   describeQuoteLimit,
   describeUnreadableQuote,
   MAX_BROWSER_ELEMENTS_PER_MESSAGE,
-} from '../../../protocol/quotesAndElements.ts';
-import { beginsWithReference } from '../../../protocol/referenceMarkers.ts';
-import { isPlaceholderTitle } from '../../../protocol/sidebarEntries.ts';
-import { trimmedText } from '../../../protocol/values.ts';
+} from '../../../protocol/conversation/quotesAndElements.ts';
+import { beginsWithReference } from '../../../protocol/conversation/referenceMarkers.ts';
+import { isPlaceholderTitle } from '../../../protocol/conversation/sidebarEntries.ts';
+import { trimmedText } from '../../../protocol/values/values.ts';
 import { getBootstrapInTime } from '../../service/backendCache.ts';
 import type { BackendClient } from '../../service/backendClient.ts';
 import type { GatewayAuth } from '../../service/chatRequest.ts';
 import { untilAborted } from '../../service/requests.ts';
 import type { CliConfig } from '../../storage/settings/config.ts';
 import { isImageBlobReference } from '../../storage/conversations/imageBlobs.ts';
-import { normalizeOptionalTimestamp } from '../../../protocol/conversationFields.ts';
+import { normalizeOptionalTimestamp } from '../../../protocol/conversation/conversationFields.ts';
 import type { ChatHost, PromptLibraries } from '../chatHost.ts';
 import { withApprovedPlan } from './approvedPlan.ts';
 import { keepGoogleContentOut, resolveGatewayAuth } from '../gatewayAuth.ts';

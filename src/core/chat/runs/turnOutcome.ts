@@ -1,4 +1,4 @@
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
 
 /** Only an edited turn that has changed nothing yet can be taken back. */
 export function shouldRollbackPendingTurn(turn: {

@@ -1,7 +1,11 @@
 import { randomUUID } from 'node:crypto';
 import { dirname } from 'node:path';
-import { isChatMode, type ChatMode, type DesktopSession } from '../../../protocol/conversation.ts';
-import type { ApprovedPlan } from '../../../protocol/plans.ts';
+import {
+  isChatMode,
+  type ChatMode,
+  type DesktopSession,
+} from '../../../protocol/conversation/conversation.ts';
+import type { ApprovedPlan } from '../../../protocol/conversation/plans.ts';
 import {
   sideRunId,
   type SideChatAttachments,
@@ -9,9 +13,9 @@ import {
   type SideChatListEntry,
   type SideChatUpdate,
   type SideTurnView,
-} from '../../../protocol/sideChats.ts';
-import { isObject } from '../../../protocol/values.ts';
-import { isSideChatId } from '../../../protocol/workbench.ts';
+} from '../../../protocol/conversation/sideChats.ts';
+import { isObject } from '../../../protocol/values/values.ts';
+import { isSideChatId } from '../../../protocol/workspace/workbench.ts';
 import { openSignedInClient } from '../signedInClient.ts';
 import type { BackendClient } from '../../service/backendClient.ts';
 import { untilAborted } from '../../service/requests.ts';

@@ -1,9 +1,9 @@
 import { readdir, rm, stat } from 'node:fs/promises';
 import { join } from 'node:path';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import type { SideChatListEntry, SideMessage, SideMeter } from '../../../protocol/sideChats.ts';
-import { cutText, isObject, onOneLine } from '../../../protocol/values.ts';
-import { isSideChatId } from '../../../protocol/workbench.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import type { SideChatListEntry, SideMessage, SideMeter } from '../../../protocol/conversation/sideChats.ts';
+import { cutText, isObject, onOneLine } from '../../../protocol/values/values.ts';
+import { isSideChatId } from '../../../protocol/workspace/workbench.ts';
 import { afterInterruption } from '../../storage/conversations/historyLog.ts';
 import { writeFileAtomically } from '../../storage/files/atomicWrites.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';

@@ -1,13 +1,20 @@
 import { randomUUID } from 'node:crypto';
-import { isDrawn, type ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { DesktopSession } from '../../../protocol/conversation.ts';
-import { findCanonicalHistoryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
-import type { SideMessage, SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
+import { isDrawn, type ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import type { DesktopSession } from '../../../protocol/conversation/conversation.ts';
+import {
+  findCanonicalHistoryMessageIndex,
+  type CanonicalMessage,
+} from '../../../protocol/conversation/messages.ts';
+import type {
+  SideMessage,
+  SideTurnLiveUpdate,
+  SideTurnView,
+} from '../../../protocol/conversation/sideChats.ts';
 import type { SideChatFile } from '../../storage/conversations/projectSessionFileStore.ts';
 import type { SideRunHooks } from '../chatHost.ts';
 import { withoutUnseen } from '../runEvents.ts';
 import { lastSaid } from '../runs/toldWords.ts';
-import { SESSION_EXPIRED } from '../../../protocol/conversation.ts';
+import { SESSION_EXPIRED } from '../../../protocol/conversation/conversation.ts';
 import { saveSideHistory, type SideHistory } from './sideHistory.ts';
 import { isSideInstructions, sideTranscript } from './sideTurnPreparation.ts';
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import type { SideMessage } from '../../../protocol/sideChats.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import type { SideMessage } from '../../../protocol/conversation/sideChats.ts';
 import type { SideHistory } from './sideHistory.ts';
 import { prepareSideEdit, prepareSideTurn, snapshotForSideChat } from './sideTurnPreparation.ts';
 

@@ -1,6 +1,6 @@
-import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/messages.ts';
-import { isShellNotificationRecord } from '../../../protocol/shellNotifications.ts';
-import type { SideChatEdit } from '../../../protocol/sideChats.ts';
+import { isSummaryMessage, type CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import { isShellNotificationRecord } from '../../../protocol/conversation/shellNotifications.ts';
+import type { SideChatEdit } from '../../../protocol/conversation/sideChats.ts';
 import { sanitizeProtocolHistory } from '../../storage/conversations/historyLog.ts';
 import { sanitizeMessagesForBackend } from '../chatContext.ts';
 import type { SideHistory } from './sideHistory.ts';

@@ -1,5 +1,5 @@
-import { hasControlCharacter, hasSubstitution } from '../../../protocol/enteredText.ts';
-import { isObject } from '../../../protocol/values.ts';
+import { hasControlCharacter, hasSubstitution } from '../../../protocol/values/enteredText.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { signalWithTimeout } from '../../signalWithTimeout.ts';
 import { grantFetch, LEFT_DESTINATION } from './grantFetch.ts';
 import { RENEWAL_LIMIT_MS, RefreshRefused } from './grantRenewal.ts';

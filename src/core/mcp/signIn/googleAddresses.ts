@@ -1,4 +1,4 @@
-import { GOOGLE_CLIENT } from '../../../protocol/publisherAddresses.ts';
+import { GOOGLE_CLIENT } from '../../../protocol/settings/publisherAddresses.ts';
 
 // Where Google signs users in and keeps its MCP servers, and as which application we come. The environment can name a
 // stand-in.

@@ -1,5 +1,5 @@
 import { createPkcePair } from '../../accounts/pkce.ts';
-import { isFilledText, isObject } from '../../../protocol/values.ts';
+import { isFilledText, isObject } from '../../../protocol/values/values.ts';
 import { signalWithTimeout } from '../../signalWithTimeout.ts';
 import { fetchDirectly } from '../../service/fetchDirectly.ts';
 import { discardBody, readJson } from '../../service/requests.ts';

@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { parseJsonObject } from '../../../protocol/values.ts';
+import { parseJsonObject } from '../../../protocol/values/values.ts';
 import { hashText } from '../../storage/identity.ts';
 
 // The credential of a server that is signed in by OAuth is a grant string: a line that names its kind, then one JSON

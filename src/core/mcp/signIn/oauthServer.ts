@@ -1,5 +1,5 @@
 import { checkResourceAllowed } from '@modelcontextprotocol/sdk/shared/auth-utils.js';
-import { isObject, parseJsonObject } from '../../../protocol/values.ts';
+import { isObject, parseJsonObject } from '../../../protocol/values/values.ts';
 import { fetchDirectly, isRedirect } from '../../service/fetchDirectly.ts';
 import { readJson, readText } from '../../service/requests.ts';
 import { checkRefreshResponse, expiryAfter } from './grantRenewal.ts';

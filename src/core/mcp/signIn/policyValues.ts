@@ -1,5 +1,5 @@
-import { hasSubstitution } from '../../../protocol/enteredText.ts';
-import { isObject } from '../../../protocol/values.ts';
+import { hasSubstitution } from '../../../protocol/values/enteredText.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import type { LoopbackRedirect } from './oauthCallback.ts';
 
 // What the sign-in policies of a plugin's catalogue entry are made of.

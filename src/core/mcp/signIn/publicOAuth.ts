@@ -1,5 +1,5 @@
-import { hasControlCharacter } from '../../../protocol/enteredText.ts';
-import { isObject } from '../../../protocol/values.ts';
+import { hasControlCharacter } from '../../../protocol/values/enteredText.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { signalWithTimeout } from '../../signalWithTimeout.ts';
 import { siteUrl } from '../../service/baseUrl.ts';
 import { grantFetch } from './grantFetch.ts';

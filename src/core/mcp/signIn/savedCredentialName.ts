@@ -1,4 +1,4 @@
-import type { McpServerStatus } from '../../../protocol/settingsRequests.ts';
+import type { McpServerStatus } from '../../../protocol/settings/settingsRequests.ts';
 import { hashText } from '../../storage/identity.ts';
 
 /** A server as its sign-in knows it: with any other of these it is another server, which isn't signed in. */

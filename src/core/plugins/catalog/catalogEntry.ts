@@ -1,5 +1,5 @@
-import { hasControlCharacter, hasSubstitution } from '../../../protocol/enteredText.ts';
-import { isFilledText, isObject } from '../../../protocol/values.ts';
+import { hasControlCharacter, hasSubstitution } from '../../../protocol/values/enteredText.ts';
+import { isFilledText, isObject } from '../../../protocol/values/values.ts';
 import {
   validRegistrationPolicy,
   validUnavailablePolicy,

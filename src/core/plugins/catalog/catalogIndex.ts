@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { writeFileAtomically } from '../../storage/files/atomicWrites.ts';
 import { isEntrySlug, validEntry, type CatalogEntry } from './catalogEntry.ts';
 import { copyCatalogTree } from './catalogPackage.ts';

@@ -1,8 +1,8 @@
 import { createHash } from 'node:crypto';
 import { lstat, mkdir, readdir, readFile, realpath, stat, writeFile } from 'node:fs/promises';
 import { join, relative, resolve, sep } from 'node:path';
-import { PLUGIN_SCHEMA_ORIGIN } from '../../../protocol/publisherAddresses.ts';
-import { isObject } from '../../../protocol/values.ts';
+import { PLUGIN_SCHEMA_ORIGIN } from '../../../protocol/settings/publisherAddresses.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { hasExactKeys } from '../../mcp/signIn/policyValues.ts';
 import type { CatalogEntry } from './catalogEntry.ts';
 

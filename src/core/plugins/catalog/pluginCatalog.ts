@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs';
 import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from 'node:fs/promises';
 import { join, resolve } from 'node:path';
-import { PLUGIN_CATALOG_REPOSITORY } from '../../../protocol/publisherAddresses.ts';
+import { PLUGIN_CATALOG_REPOSITORY } from '../../../protocol/settings/publisherAddresses.ts';
 import { normalizeBaseUrl } from '../../service/baseUrl.ts';
 import { fetchDirectly } from '../../service/fetchDirectly.ts';
 import { renameOver } from '../../storage/files/atomicWrites.ts';

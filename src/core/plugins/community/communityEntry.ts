@@ -1,5 +1,5 @@
-import { marketplaceRepo } from '../../../protocol/marketplaceRepo.ts';
-import { isFilledText, isObject } from '../../../protocol/values.ts';
+import { marketplaceRepo } from '../../../protocol/settings/marketplaceRepo.ts';
+import { isFilledText, isObject } from '../../../protocol/values/values.ts';
 import { communityServerUrl } from './communityServers.ts';
 import { gitHubOrigin } from '../download/isolatedGit.ts';
 import { communityId, relativePath, website } from '../listingTexts.ts';

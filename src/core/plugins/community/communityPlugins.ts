@@ -1,5 +1,5 @@
-import type { PluginInspection } from '../../../protocol/plugins.ts';
-import { marketplaceRepo } from '../../../protocol/marketplaceRepo.ts';
+import type { PluginInspection } from '../../../protocol/settings/plugins.ts';
+import { marketplaceRepo } from '../../../protocol/settings/marketplaceRepo.ts';
 import { pluginCatalog } from '../catalog/catalogState.ts';
 import { CommunityPluginError } from '../download/communityPluginError.ts';
 import { inspectCommunityPlugin } from './communityReview.ts';

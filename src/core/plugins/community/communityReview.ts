@@ -1,5 +1,5 @@
 import { posix } from 'node:path';
-import { cutText, isObject, shortened } from '../../../protocol/values.ts';
+import { cutText, isObject, shortened } from '../../../protocol/values/values.ts';
 import { CommunityCommit } from '../download/communityCommit.ts';
 import type { CommunityEntry, CommunityItem } from './communityEntry.ts';
 import { CommunityPluginError, NO_LONGER_THERE } from '../download/communityPluginError.ts';

@@ -1,4 +1,4 @@
-import { isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { cleaned, dashed } from '../listingTexts.ts';
 
 const LOCAL_NAMES =

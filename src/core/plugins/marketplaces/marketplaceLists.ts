@@ -1,5 +1,5 @@
-import { marketplaceRepo } from '../../../protocol/marketplaceRepo.ts';
-import { isObject } from '../../../protocol/values.ts';
+import { marketplaceRepo } from '../../../protocol/settings/marketplaceRepo.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { CommunityPluginError } from '../download/communityPluginError.ts';
 import {
   cleaned,

@@ -1,7 +1,7 @@
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { marketplaceRepo } from '../../../protocol/marketplaceRepo.ts';
-import { isFilledText, isObject, parseJsonObject } from '../../../protocol/values.ts';
+import { marketplaceRepo } from '../../../protocol/settings/marketplaceRepo.ts';
+import { isFilledText, isObject, parseJsonObject } from '../../../protocol/values/values.ts';
 import { writeJsonAtomically } from '../../storage/files/atomicWrites.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { createFolder } from '../../storage/files/folders.ts';

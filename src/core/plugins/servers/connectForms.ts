@@ -3,7 +3,7 @@ import type {
   PluginConnectForm,
   PluginInputText,
   PluginServerConnection,
-} from '../../../protocol/plugins.ts';
+} from '../../../protocol/settings/plugins.ts';
 import { registrationRedirectUri, type RegistrationPolicy } from '../../mcp/signIn/byoOAuth.ts';
 import { googleOwnAppOnly, validGoogleProfile } from '../../mcp/signIn/googleOAuth.ts';
 import type { CatalogEntry } from '../catalog/catalogEntry.ts';

@@ -1,5 +1,5 @@
 import { join, normalize, sep } from 'node:path';
-import type { ToolRequest } from '../../../protocol/toolCalls.ts';
+import type { ToolRequest } from '../../../protocol/conversation/toolCalls.ts';
 import { publishUnavailable } from '../../mcp/descriptorFiles.ts';
 import {
   googleOwnClientOf,

@@ -1,6 +1,6 @@
 import { setMaxListeners } from 'node:events';
 import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js';
-import type { ToolRequest } from '../../../protocol/toolCalls.ts';
+import type { ToolRequest } from '../../../protocol/conversation/toolCalls.ts';
 import type { McpChatContext } from '../../service/chatRequest.ts';
 import { untilAborted } from '../../service/requests.ts';
 import { getDescriptorRoot } from '../../mcp/descriptorFiles.ts';

@@ -1,4 +1,4 @@
-import type { PluginConnectForm } from '../../../protocol/plugins.ts';
+import type { PluginConnectForm } from '../../../protocol/settings/plugins.ts';
 import { acceptRegistrationFields } from '../../mcp/signIn/byoOAuth.ts';
 import { clientIdSuffix } from '../../mcp/signIn/googleAddresses.ts';
 import { desktopCredentials, unreadableSignIn, unsavedSignIn } from '../../mcp/signIn/desktopCredentials.ts';

@@ -1,12 +1,12 @@
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { PlanArtifact } from '../../../protocol/plans.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import type { PlanArtifact } from '../../../protocol/conversation/plans.ts';
 import {
   isAnsweredOnlyInApp,
   type ApprovalPrompt,
   type ApprovalRequest,
   type Question,
   type QuestionPrompt,
-} from '../../../protocol/prompts.ts';
+} from '../../../protocol/conversation/prompts.ts';
 import { summarizeRemoteToolResult } from './remoteToolSummary.ts';
 
 interface DashboardEvent {

@@ -1,4 +1,4 @@
-import type { InlineImage } from '../../../protocol/messages.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 import { isImageBlobReference } from '../../storage/conversations/imageBlobs.ts';
 
 export interface DashboardMessage {

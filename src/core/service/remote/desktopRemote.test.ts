@@ -1,8 +1,8 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { serviceForTest } from '../../../../testing/service/forTests.ts';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { StartChatInput } from '../../../protocol/desktopApi.ts';
-import type { ApprovalPrompt, QuestionPrompt } from '../../../protocol/prompts.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import type { StartChatInput } from '../../../protocol/bridge/desktopApi.ts';
+import type { ApprovalPrompt, QuestionPrompt } from '../../../protocol/conversation/prompts.ts';
 import { DesktopRemote, type PreparedRemote, type PromptAnswer, type RemoteHost } from './desktopRemote.ts';
 import { handleRemoteControl } from './remoteRequests.ts';
 

@@ -1,18 +1,22 @@
 import { randomUUID } from 'node:crypto';
-import type { ModelDescriptor } from '../../../protocol/backend.ts';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import { isChatMode, type ChatMode, type DesktopSession } from '../../../protocol/conversation.ts';
-import type { StartChatInput } from '../../../protocol/desktopApi.ts';
-import type { InlineImage } from '../../../protocol/messages.ts';
-import { PLAN_APPROVED_MESSAGE, type PlanArtifact } from '../../../protocol/plans.ts';
+import type { ModelDescriptor } from '../../../protocol/settings/backend.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import {
+  isChatMode,
+  type ChatMode,
+  type DesktopSession,
+} from '../../../protocol/conversation/conversation.ts';
+import type { StartChatInput } from '../../../protocol/bridge/desktopApi.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
+import { PLAN_APPROVED_MESSAGE, type PlanArtifact } from '../../../protocol/conversation/plans.ts';
 import {
   isAnsweredOnlyInApp,
   type ApprovalPrompt,
   type QuestionAnswers,
   type QuestionPrompt,
-} from '../../../protocol/prompts.ts';
-import type { RemoteState } from '../../../protocol/remote.ts';
-import { getBaseModelValue } from '../../../protocol/modelValues.ts';
+} from '../../../protocol/conversation/prompts.ts';
+import type { RemoteState } from '../../../protocol/bridge/remote.ts';
+import { getBaseModelValue } from '../../../protocol/settings/modelValues.ts';
 import { describeForDashboard, describePlan, describePrompt } from './dashboardEvents.ts';
 import type { DashboardConfigChange, DashboardMessage, DashboardPromptResponse } from './dashboardFrames.ts';
 import { normalizeRemoteQuestionAnswers } from './remoteAnswers.ts';

@@ -1,4 +1,4 @@
-import type { QuestionAnswers } from '../../../protocol/prompts.ts';
+import type { QuestionAnswers } from '../../../protocol/conversation/prompts.ts';
 
 /** Keeps of the dashboard's response, which may be anything, the well-formed answers to the questions asked. */
 export function normalizeRemoteQuestionAnswers(

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import type { createConnection, Socket } from 'node:net';
 import { fetch } from 'undici';
 import { WebSocket } from 'ws';
-import type { ModelDescriptor } from '../../../protocol/backend.ts';
+import type { ModelDescriptor } from '../../../protocol/settings/backend.ts';
 import { withTimeout } from '../../withTimeout.ts';
 import { withoutForeignRedirects } from '../backendClient.ts';
 import {

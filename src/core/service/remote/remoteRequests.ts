@@ -1,4 +1,4 @@
-import type { RemoteState } from '../../../protocol/remote.ts';
+import type { RemoteState } from '../../../protocol/bridge/remote.ts';
 import type { DesktopRemote } from './desktopRemote.ts';
 
 /** Carries out what the window asks of a conversation's remote control, and answers how it stands then. */

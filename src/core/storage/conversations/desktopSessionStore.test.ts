@@ -2,8 +2,8 @@ import { appendFile, cp, mkdir, readdir, readFile, rename, rm, symlink, writeFil
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
-import type { DesktopSession } from '../../../protocol/conversation.ts';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import type { DesktopSession } from '../../../protocol/conversation/conversation.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
 import { DesktopSessionStore } from './desktopSessionStore.ts';
 import { resolveWorkspaceIdentity } from '../identity.ts';
 import { buildTerminalToolResult } from './toolOutputs.ts';

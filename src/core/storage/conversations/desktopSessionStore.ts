@@ -6,12 +6,16 @@ import type {
   DesktopSession,
   DesktopSessionSummary,
   SentMessage,
-} from '../../../protocol/conversation.ts';
-import { normalizeMode } from '../../../protocol/conversation.ts';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import { recencyOf, sortSidebarEntries } from '../../../protocol/sidebarEntries.ts';
-import { isRunOf } from '../../../protocol/sideChats.ts';
-import { createDefaultWorkbenchState, isSideChatId, lastPathSegment } from '../../../protocol/workbench.ts';
+} from '../../../protocol/conversation/conversation.ts';
+import { normalizeMode } from '../../../protocol/conversation/conversation.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import { recencyOf, sortSidebarEntries } from '../../../protocol/conversation/sidebarEntries.ts';
+import { isRunOf } from '../../../protocol/conversation/sideChats.ts';
+import {
+  createDefaultWorkbenchState,
+  isSideChatId,
+  lastPathSegment,
+} from '../../../protocol/workspace/workbench.ts';
 import { contains, findRealPath } from '../files/realPath.ts';
 import type { HistoryReplaceReason, HistoryTurnStatus } from './historyLog.ts';
 import { storedHistoryIndex } from './historyLog.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { DesktopSession, StoredTranscriptRow } from '../../../protocol/conversation.ts';
+import type { DesktopSession, StoredTranscriptRow } from '../../../protocol/conversation/conversation.ts';
 import { forkCompactedTranscript } from './forkCompactedTranscript.ts';
 
 const chat: StoredTranscriptRow[] = [

@@ -1,6 +1,9 @@
-import type { DesktopSession, StoredTranscriptRow } from '../../../protocol/conversation.ts';
-import { findLastSummaryMessageIndex, type CanonicalMessage } from '../../../protocol/messages.ts';
-import { cutTranscript } from '../../../protocol/summaryNotice.ts';
+import type { DesktopSession, StoredTranscriptRow } from '../../../protocol/conversation/conversation.ts';
+import {
+  findLastSummaryMessageIndex,
+  type CanonicalMessage,
+} from '../../../protocol/conversation/messages.ts';
+import { cutTranscript } from '../../../protocol/conversation/summaryNotice.ts';
 
 /**
  * The transcript rows that a fork of a summarized conversation starts with: all up to the end of the

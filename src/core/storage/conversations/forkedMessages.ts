@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { access, copyFile, link, mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { getWorkspacesStorageRoot, sanitizeStorageSegment } from '../identity.ts';
 
 /** What follows the folder of all projects: the project's own, the conversation's, and a long output or a command's. */

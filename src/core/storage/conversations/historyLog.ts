@@ -3,9 +3,9 @@ import {
   isLossMessage,
   type CanonicalMessage,
   type ToolCall,
-} from '../../../protocol/messages.ts';
-import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../../protocol/toolCalls.ts';
-import { cutText, isObject, onOneLine } from '../../../protocol/values.ts';
+} from '../../../protocol/conversation/messages.ts';
+import { INTERRUPTED_CALL_ERROR, UNDECIDED_CALL_ERROR } from '../../../protocol/conversation/toolCalls.ts';
+import { cutText, isObject, onOneLine } from '../../../protocol/values/values.ts';
 
 // The log of a conversation's messages: one event a line, replayed from the top. It is the only
 // stored copy of the messages, so whatever can be read of a damaged log is kept.

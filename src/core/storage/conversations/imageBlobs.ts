@@ -1,8 +1,12 @@
 import { createHash } from 'node:crypto';
 import { readdir, readFile, rm, stat, utimes } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
-import type { CanonicalMessage, ImageBlobReference, InlineImage } from '../../../protocol/messages.ts';
-import { isObject } from '../../../protocol/values.ts';
+import type {
+  CanonicalMessage,
+  ImageBlobReference,
+  InlineImage,
+} from '../../../protocol/conversation/messages.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { writeFileAtomically } from '../files/atomicWrites.ts';
 import { isMissingFileError } from '../files/fileErrors.ts';
 import { createFolder, removeDirectoryIfEmpty } from '../files/folders.ts';

@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto';
 import { readdir, rm } from 'node:fs/promises';
 import { join } from 'node:path';
-import { isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { writeJsonAtomically } from '../files/atomicWrites.ts';
 import { isMissingFileError } from '../files/fileErrors.ts';
 import { createFolder, syncFolder } from '../files/folders.ts';

@@ -4,8 +4,8 @@ import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { folderForTest } from '../../../../testing/folderForTest.ts';
 import { programForTest } from '../../../../testing/programForTest.ts';
-import { isLossMessage } from '../../../protocol/messages.ts';
-import { INTERRUPTED_CALL_ERROR } from '../../../protocol/toolCalls.ts';
+import { isLossMessage } from '../../../protocol/conversation/messages.ts';
+import { INTERRUPTED_CALL_ERROR } from '../../../protocol/conversation/toolCalls.ts';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';
 
 const ROUNDS = 15;

@@ -2,7 +2,7 @@ import { appendFile, cp, mkdir, readdir, readFile, rename, rm, utimes, writeFile
 import { join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { folderForTest } from '../../../../testing/folderForTest.ts';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
 import { writeJsonLinesAtomically } from '../files/atomicWrites.ts';
 import { parseSessionHistory } from './historyLog.ts';
 import { ProjectSessionFileStore } from './projectSessionFileStore.ts';

@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { readdir, rm, stat } from 'node:fs/promises';
 import { basename, dirname, join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
 import { keepDamagedFile } from '../files/atomicWrites.ts';
 import { isMissingFileError, isUnreadableFileError } from '../files/fileErrors.ts';
 import { createFolder } from '../files/folders.ts';

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
 import { mkdir } from 'node:fs/promises';
 import { basename, dirname, join, resolve, sep } from 'node:path';
-import type { RepositoryRecord } from '../../../protocol/backend.ts';
-import { isObject } from '../../../protocol/values.ts';
+import type { RepositoryRecord } from '../../../protocol/settings/backend.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { leaveProjects } from '../../environment.ts';
 import { keepDamagedFile, writeFileAtomically } from '../files/atomicWrites.ts';
 import { readTextIfPresent } from '../files/readText.ts';

@@ -1,12 +1,12 @@
-import type { DesktopSession } from '../../../protocol/conversation.ts';
+import type { DesktopSession } from '../../../protocol/conversation/conversation.ts';
 import {
   conversationFields,
   hasLegacyRecency,
   legacyRecencyOf,
   timeOf,
-} from '../../../protocol/conversationFields.ts';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import { objectsIn } from '../../../protocol/values.ts';
+} from '../../../protocol/conversation/conversationFields.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import { objectsIn } from '../../../protocol/values/values.ts';
 import { buildHistoryTitle, isStoredHistoryMessage, type ReplayedHistory } from './historyLog.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 

@@ -1,9 +1,12 @@
-import type { WholeSessionSummary } from '../../../protocol/conversation.ts';
-import { normalizeMode } from '../../../protocol/conversation.ts';
-import { lastPathSegment } from '../../../protocol/workbench.ts';
-import { isNeverSubmittedSummary, previewOf } from '../../../protocol/sidebarEntries.ts';
+import type { WholeSessionSummary } from '../../../protocol/conversation/conversation.ts';
+import { normalizeMode } from '../../../protocol/conversation/conversation.ts';
+import { lastPathSegment } from '../../../protocol/workspace/workbench.ts';
+import { isNeverSubmittedSummary, previewOf } from '../../../protocol/conversation/sidebarEntries.ts';
 import { sameWorkspacePath } from '../identity.ts';
-import { normalizeOptionalTimestamp, toIsoTimestamp } from '../../../protocol/conversationFields.ts';
+import {
+  normalizeOptionalTimestamp,
+  toIsoTimestamp,
+} from '../../../protocol/conversation/conversationFields.ts';
 import { messageCountOf } from './sessionRecord.ts';
 import type { StoredSessionRecord } from './stateFiles.ts';
 

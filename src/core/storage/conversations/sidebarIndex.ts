@@ -1,5 +1,5 @@
-import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
-import { isObject } from '../../../protocol/values.ts';
+import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { writeRenewableJson } from '../files/atomicWrites.ts';
 import { readJsonFile } from '../files/jsonFile.ts';
 import type { ProjectSessionFileStore } from './projectSessionFileStore.ts';

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { dirname } from 'node:path';
-import { isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { writeFileAtomically } from '../files/atomicWrites.ts';
 import { createFolder } from '../files/folders.ts';
 import { readTextIfPresent } from '../files/readText.ts';

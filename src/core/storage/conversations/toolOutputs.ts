@@ -3,7 +3,7 @@ import { mkdir, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { Readable } from 'node:stream';
 import { StringDecoder } from 'node:string_decoder';
-import { cutText, cutTextStart } from '../../../protocol/values.ts';
+import { cutText, cutTextStart } from '../../../protocol/values/values.ts';
 import { getWorkspaceSessionRoot, resolveWorkspaceIdentity, storageRootOf } from '../identity.ts';
 import { findProjectPaths } from './projectPaths.ts';
 import { longestLineOf, withReadableLines } from './readableLines.ts';

@@ -1,6 +1,6 @@
 import { appendFile, readdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import { isSideChatId } from '../../../protocol/workbench.ts';
+import { isSideChatId } from '../../../protocol/workspace/workbench.ts';
 import { fileIdentity } from '../files/fileIdentity.ts';
 import { isMissingFileError } from '../files/fileErrors.ts';
 import { createFolder } from '../files/folders.ts';

@@ -1,13 +1,13 @@
 import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { isDeepStrictEqual } from 'node:util';
-import type { SharedSettings } from '../../../protocol/settings.ts';
+import type { SharedSettings } from '../../../protocol/settings/settings.ts';
 import { getOrvanteelHomeDir } from '../identity.ts';
 import { inFileOrder } from '../files/fileOrder.ts';
 import { readUserSettings, type UserFile } from './damagedSettings.ts';
 import { changeInOrder } from '../files/processOrder.ts';
 import { replaceFile } from '../files/replaceFile.ts';
-import { asRecord, DEFAULT_DISCOVERY } from '../../../protocol/settingsDocument.ts';
+import { asRecord, DEFAULT_DISCOVERY } from '../../../protocol/settings/settingsDocument.ts';
 
 /** Nothing answers there. */
 const NO_SERVICE_URL = 'https://api.orvanteel.example';

@@ -1,4 +1,4 @@
-import { isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { keepDamagedFile } from '../files/atomicWrites.ts';
 import { readJsonFile, type UnusableFile } from '../files/jsonFile.ts';
 

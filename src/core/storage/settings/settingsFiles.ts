@@ -1,6 +1,6 @@
 import { mkdir } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { PartialSettings, PermissionMode, SharedSettings } from '../../../protocol/settings.ts';
+import type { PartialSettings, PermissionMode, SharedSettings } from '../../../protocol/settings/settings.ts';
 import { CODEX_DIR_NAME, expandHome, getOrvanteelHomeDir } from '../identity.ts';
 import { inFileOrder } from '../files/fileOrder.ts';
 import { createFolderInProject } from '../files/folders.ts';
@@ -17,7 +17,7 @@ import {
   mergePartial,
   mergeSettings,
   normalizePartial,
-} from '../../../protocol/settingsDocument.ts';
+} from '../../../protocol/settings/settingsDocument.ts';
 
 /** Within the project's folder. */
 const PROJECT_SETTINGS_RELATIVE_PATH = join(CODEX_DIR_NAME, 'settings.json');

@@ -1,10 +1,10 @@
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
 import type {
   FileEditPreview,
   FileEditRecord,
   ToolRequest,
   ToolResultEnvelope,
-} from '../../../protocol/toolCalls.ts';
+} from '../../../protocol/conversation/toolCalls.ts';
 import { foldersOfRunningCommands } from '../shell/backgroundShellManager.ts';
 import { buildFileEditPreview } from '../files/diffPreview.ts';
 import { rememberDesktopDirty } from '../search/dirtyPaths.ts';

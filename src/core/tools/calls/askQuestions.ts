@@ -1,4 +1,4 @@
-import { isObject, trimmedText } from '../../../protocol/values.ts';
+import { isObject, trimmedText } from '../../../protocol/values/values.ts';
 
 /** What is wrong with the questions that the model wants to ask; null when they can be shown. */
 export function validateAskQuestionsArgs(args: any): string | null {

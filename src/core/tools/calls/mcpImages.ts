@@ -1,6 +1,6 @@
 import { writeFile } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { isFilledText, isObject } from '../../../protocol/values.ts';
+import { isFilledText, isObject } from '../../../protocol/values/values.ts';
 import { findRealPath } from '../../storage/files/realPath.ts';
 import { writeNewFile } from '../files/newFiles.ts';
 import { toPosix } from '../toolPaths.ts';

@@ -1,5 +1,5 @@
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import { isObject, isOn, parseJsonObject } from '../../../protocol/values.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import { isObject, isOn, parseJsonObject } from '../../../protocol/values/values.ts';
 
 type Todo = Record<string, unknown>;
 

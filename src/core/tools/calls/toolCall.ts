@@ -1,6 +1,6 @@
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import type { ApprovalRequest, Question, QuestionAnswers } from '../../../protocol/prompts.ts';
-import type { FileEditRecord } from '../../../protocol/toolCalls.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import type { ApprovalRequest, Question, QuestionAnswers } from '../../../protocol/conversation/prompts.ts';
+import type { FileEditRecord } from '../../../protocol/conversation/toolCalls.ts';
 import type { RunMcpManager } from '../../mcp/mcpManager.ts';
 import type { ShellNotificationSession } from '../shell/shellNotifications.ts';
 import type { TodoList } from './todoList.ts';

@@ -3,7 +3,7 @@ import { join } from 'node:path';
 import { expect, test, vi } from 'vitest';
 import { folderForTest } from '../../../../testing/folderForTest.ts';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
-import type { PlanArtifact } from '../../../protocol/plans.ts';
+import type { PlanArtifact } from '../../../protocol/conversation/plans.ts';
 import { leaveProjects } from '../../environment.ts';
 import type { RunMcpManager } from '../../mcp/mcpManager.ts';
 import type { ToolExecutionOptions } from './toolCall.ts';

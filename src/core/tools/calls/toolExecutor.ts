@@ -1,11 +1,11 @@
-import { trimCommand, type ApprovalRequest } from '../../../protocol/prompts.ts';
+import { trimCommand, type ApprovalRequest } from '../../../protocol/conversation/prompts.ts';
 import {
   normalizeToolName,
   type LocalTool,
   type ToolRequest,
   type ToolResultEnvelope,
-} from '../../../protocol/toolCalls.ts';
-import { trimmedText } from '../../../protocol/values.ts';
+} from '../../../protocol/conversation/toolCalls.ts';
+import { trimmedText } from '../../../protocol/values/values.ts';
 import type { ToolExecutionOptions } from './toolCall.ts';
 import { findLookingProgram } from '../consent/lookingProgram.ts';
 import { validateAskQuestionsArgs } from './askQuestions.ts';

@@ -1,7 +1,7 @@
 import { readdir, stat } from 'node:fs/promises';
 import { homedir } from 'node:os';
 import { basename, dirname, join, relative } from 'node:path';
-import { isFilledText } from '../../../protocol/values.ts';
+import { isFilledText } from '../../../protocol/values/values.ts';
 import { usersEnvironment, usersPath } from '../../environment.ts';
 import { findProgram, isExecutableFile, programFolders } from '../../programs.ts';
 import { findBundledRipgrep } from '../../ripgrep.ts';

@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
-import { trimCommand } from '../../../protocol/prompts.ts';
+import { trimCommand } from '../../../protocol/conversation/prompts.ts';
 import { shellWords } from './shellWords.ts';
 import { holdsSystemFiles, leadsToSystemFile } from './systemFiles.ts';
 

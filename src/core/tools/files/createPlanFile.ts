@@ -1,7 +1,7 @@
 import { join, relative } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import type { PlanArtifact } from '../../../protocol/plans.ts';
-import { isObject, trimmedText } from '../../../protocol/values.ts';
+import type { PlanArtifact } from '../../../protocol/conversation/plans.ts';
+import { isObject, trimmedText } from '../../../protocol/values/values.ts';
 import { writeNewFile } from './newFiles.ts';
 import { noteChange } from './seenFiles.ts';
 import { toPosix } from '../toolPaths.ts';

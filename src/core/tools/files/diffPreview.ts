@@ -1,6 +1,6 @@
 import { structuredPatch, type StructuredPatchHunk } from 'diff';
-import type { FileEditPreview, FileEditRecord } from '../../../protocol/toolCalls.ts';
-import { cutText } from '../../../protocol/values.ts';
+import type { FileEditPreview, FileEditRecord } from '../../../protocol/conversation/toolCalls.ts';
+import { cutText } from '../../../protocol/values/values.ts';
 
 const FILE_EDIT_DIFF_MAX_INPUT_CHARS = 2_000_000;
 const FILE_EDIT_DIFF_TIMEOUT_MS = 150;

@@ -1,6 +1,6 @@
 import { readdir } from 'node:fs/promises';
 import { join, relative } from 'node:path';
-import { isOn } from '../../../protocol/values.ts';
+import { isOn } from '../../../protocol/values/values.ts';
 import type { IgnoreMatcher } from '../search/ignore.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { GitRules } from '../search/gitRules.ts';

@@ -1,7 +1,7 @@
 import { constants } from 'node:fs';
 import { open, stat } from 'node:fs/promises';
 import { StringDecoder } from 'node:string_decoder';
-import type { InlineImage } from '../../../protocol/messages.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { MAX_READ_FILE_CHARS } from '../../storage/conversations/toolOutputs.ts';
 import { readImageFile } from './readImageFile.ts';

@@ -1,7 +1,7 @@
 import { open, stat } from 'node:fs/promises';
 import { basename, extname } from 'node:path';
 import type { Sharp } from 'sharp';
-import type { InlineImage } from '../../../protocol/messages.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 
 const SUPPORTED_IMAGE_EXTENSION = /\.(png|jpe?g|webp|gif)$/i;
 const MAX_SOURCE_IMAGE_BYTES = 20 * 1024 * 1024;

@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer';
 import { readFile, stat } from 'node:fs/promises';
 import { relative } from 'node:path';
-import { isOn, trimmedText } from '../../../protocol/values.ts';
+import { isOn, trimmedText } from '../../../protocol/values/values.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { inFileOrder } from '../../storage/files/fileOrder.ts';
 import { findRealPath } from '../../storage/files/realPath.ts';

@@ -4,9 +4,9 @@ import {
   isSummaryMessage,
   type CanonicalMessage,
   type MessageLocalMeta,
-} from '../../../protocol/messages.ts';
-import { normalizeToolName, type ToolRequest } from '../../../protocol/toolCalls.ts';
-import { parseJsonObject, trimmedText } from '../../../protocol/values.ts';
+} from '../../../protocol/conversation/messages.ts';
+import { normalizeToolName, type ToolRequest } from '../../../protocol/conversation/toolCalls.ts';
+import { parseJsonObject, trimmedText } from '../../../protocol/values/values.ts';
 import { fileIdentity, identityOf, type FileIdentity } from '../../storage/files/fileIdentity.ts';
 import { findRealPath } from '../../storage/files/realPath.ts';
 import { RecentlyUsed } from '../../storage/files/recentlyUsed.ts';

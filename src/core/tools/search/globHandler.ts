@@ -1,5 +1,5 @@
 import { posix, resolve } from 'node:path';
-import { trimmedText } from '../../../protocol/values.ts';
+import { trimmedText } from '../../../protocol/values/values.ts';
 import { globFiles } from './globFiles.ts';
 import { findIgnoredByGit } from './gitRules.ts';
 import { createIgnoreMatcher, ignoringFolders, isAlwaysIgnored } from './ignore.ts';

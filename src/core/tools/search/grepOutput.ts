@@ -1,5 +1,5 @@
 import { resolve } from 'node:path';
-import { cutText, isFilledText, textOf } from '../../../protocol/values.ts';
+import { cutText, isFilledText, textOf } from '../../../protocol/values/values.ts';
 import { sortPaths, toWorkspaceRelativePath } from '../toolPaths.ts';
 
 /** As the model wrote them; nothing about them is certain. */

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { trimmedText } from '../../../protocol/values.ts';
+import { trimmedText } from '../../../protocol/values/values.ts';
 import { dirtyPathsOf, type DirtyPaths } from './dirtyPaths.ts';
 import {
   answerToMistake,

@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
-import { isFilledText, trimmedText } from '../../../protocol/values.ts';
+import { isFilledText, trimmedText } from '../../../protocol/values/values.ts';
 import type { IgnoreMatcher } from './ignore.ts';
 import { startRipgrep } from '../../ripgrep.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';

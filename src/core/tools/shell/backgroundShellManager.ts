@@ -1,5 +1,5 @@
 import { setTimeout as delay } from 'node:timers/promises';
-import { cutText, cutTextStart, trimmedText } from '../../../protocol/values.ts';
+import { cutText, cutTextStart, trimmedText } from '../../../protocol/values/values.ts';
 import type { ShellNotificationSession } from './shellNotifications.ts';
 import { withTimeout } from '../../withTimeout.ts';
 import { buildTerminalToolResult, type FilePart } from '../../storage/conversations/toolOutputs.ts';

@@ -3,10 +3,10 @@ import type {
   BackgroundTaskOutput,
   BackgroundTaskState,
   BackgroundTaskSummary,
-} from '../../../protocol/backgroundTasks.ts';
-import { isRunOf } from '../../../protocol/sideChats.ts';
-import { cleanOutput, withoutControlSequences } from '../../../protocol/terminalText.ts';
-import { cutText } from '../../../protocol/values.ts';
+} from '../../../protocol/workspace/backgroundTasks.ts';
+import { isRunOf } from '../../../protocol/conversation/sideChats.ts';
+import { cleanOutput, withoutControlSequences } from '../../../protocol/values/terminalText.ts';
+import { cutText } from '../../../protocol/values/values.ts';
 import type { FilePart } from '../../storage/conversations/toolOutputs.ts';
 import {
   findEarlierShellTasks,

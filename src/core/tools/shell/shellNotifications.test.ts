@@ -2,7 +2,7 @@ import { mkdir } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
-import { isShellNotificationRecord } from '../../../protocol/shellNotifications.ts';
+import { isShellNotificationRecord } from '../../../protocol/conversation/shellNotifications.ts';
 import type { ShellNotificationEvent } from './shellNotifications.ts';
 import {
   awaitShellTask,

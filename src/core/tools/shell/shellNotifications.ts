@@ -1,6 +1,6 @@
 import { stat } from 'node:fs/promises';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import { cutTextStart, isObject } from '../../../protocol/values.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import { cutTextStart, isObject } from '../../../protocol/values/values.ts';
 import { PatternWorker } from '../search/patternWorker.ts';
 import { OutputReader, readOutputTail } from './shellOutput.ts';
 

@@ -5,8 +5,8 @@ import { appendFile, mkdir, open, readdir, readFile, rm, stat, writeFile } from 
 import { constants } from 'node:os';
 import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
-import { isRunOf } from '../../../protocol/sideChats.ts';
-import { isObject } from '../../../protocol/values.ts';
+import { isRunOf } from '../../../protocol/conversation/sideChats.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import type { ShellTaskWatch, WatchedShellTask } from './shellNotifications.ts';
 import { missingFolderError } from '../../storage/files/folders.ts';
 import {

@@ -1,8 +1,12 @@
 import { isUtf8 } from 'node:buffer';
 import { open, readdir, readFile, realpath, stat } from 'node:fs/promises';
 import { dirname, extname, join, relative, resolve } from 'node:path';
-import { compareNames } from '../../../protocol/nameOrder.ts';
-import { OVERTAKEN_FILE, type FilePreview, type WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
+import { compareNames } from '../../../protocol/values/nameOrder.ts';
+import {
+  OVERTAKEN_FILE,
+  type FilePreview,
+  type WorkspaceEntry,
+} from '../../../protocol/workspace/workspaceFiles.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { createFolder, SHARED_FOLDER } from '../../storage/files/folders.ts';
 import { createFile } from '../../storage/files/createFile.ts';

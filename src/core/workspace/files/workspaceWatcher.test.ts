@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { setImmediate as nextTurn, setTimeout as delay } from 'node:timers/promises';
 import { promisify } from 'node:util';
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { WorkspaceChangeEvent } from '../../../protocol/workspaceFiles.ts';
+import type { WorkspaceChangeEvent } from '../../../protocol/workspace/workspaceFiles.ts';
 import { WorkspaceWatcher } from './workspaceWatcher.ts';
 
 test('reports each change once to every subscriber, by the root that it gave', async () => {

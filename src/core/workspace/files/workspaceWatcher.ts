@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto';
 import { realpath, stat } from 'node:fs/promises';
 import { basename, join, relative, resolve, sep } from 'node:path';
 import { setImmediate as noticesRead } from 'node:timers/promises';
-import type { WorkspaceChangeEvent } from '../../../protocol/workspaceFiles.ts';
+import type { WorkspaceChangeEvent } from '../../../protocol/workspace/workspaceFiles.ts';
 import { withoutLineEnd } from '../../tools/consent/lookingGit.ts';
 import { isOutsideWorkspace, toPosix } from '../../tools/toolPaths.ts';
 import { watchFolderTree } from './folderTreeWatch.ts';

@@ -1,7 +1,7 @@
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { repositoryWith } from '../../../../testing/gitRepository.ts';
-import { operationEndedBy } from '../../../protocol/git.ts';
+import { operationEndedBy } from '../../../protocol/workspace/git.ts';
 import { discardGitChanges } from './discardGitChanges.ts';
 import { getGitChanges } from './gitChanges.ts';
 

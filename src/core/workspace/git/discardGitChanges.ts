@@ -8,7 +8,7 @@ import {
   type GitChangesSnapshot,
   type GitDiffScope,
   type GitOperation,
-} from '../../../protocol/git.ts';
+} from '../../../protocol/workspace/git.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { inFileOrder } from '../../storage/files/fileOrder.ts';
 import { tryFilters } from './filteredFiles.ts';

@@ -6,7 +6,7 @@ import type {
   GitChangesSnapshot,
   GitIndexAction,
   GitSyncAction,
-} from '../../../protocol/git.ts';
+} from '../../../protocol/workspace/git.ts';
 import { withoutLineEnd } from '../../tools/consent/lookingGit.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { inFileOrder } from '../../storage/files/fileOrder.ts';

@@ -8,8 +8,8 @@ import {
   type GitChangeEntry,
   type GitChangesSnapshot,
   type GitLineStats,
-} from '../../../protocol/git.ts';
-import { compareNames } from '../../../protocol/nameOrder.ts';
+} from '../../../protocol/workspace/git.ts';
+import { compareNames } from '../../../protocol/values/nameOrder.ts';
 import { withoutLineEnd } from '../../tools/consent/lookingGit.ts';
 import {
   findRepositoryRoot,

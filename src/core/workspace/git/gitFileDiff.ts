@@ -1,4 +1,4 @@
-import type { GitDiffScope, GitFileDiff } from '../../../protocol/git.ts';
+import type { GitDiffScope, GitFileDiff } from '../../../protocol/workspace/git.ts';
 import {
   findRepositoryRoot,
   findWorkspacePrefix,

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto';
 import { access, mkdir, readdir, readFile, rename, rm, rmdir, stat, writeFile } from 'node:fs/promises';
 import { basename, join, resolve } from 'node:path';
-import type { GitWorktree } from '../../../protocol/git.ts';
+import type { GitWorktree } from '../../../protocol/workspace/git.ts';
 import { withoutLineEnd } from '../../tools/consent/lookingGit.ts';
 import { readTextIfPresent } from '../../storage/files/readText.ts';
 import { findRealPath } from '../../storage/files/realPath.ts';

@@ -1,7 +1,7 @@
 import { lstat, type Stats } from 'node:fs';
 import { open, readlink } from 'node:fs/promises';
 import { promisify } from 'node:util';
-import type { GitLineStats } from '../../../protocol/git.ts';
+import type { GitLineStats } from '../../../protocol/workspace/git.ts';
 import { resolveWorkspacePath } from '../files/workspaceFiles.ts';
 
 const BLOCK_BYTES = 64 * 1024;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { compareNames } from '../../../protocol/nameOrder.ts';
+import { compareNames } from '../../../protocol/values/nameOrder.ts';
 import { FileCatalog } from './fileCatalog.ts';
 
 test.each<[query: string, paths: string[], recentPaths?: string[]]>([

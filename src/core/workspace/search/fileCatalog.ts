@@ -1,4 +1,4 @@
-import { compareNames } from '../../../protocol/nameOrder.ts';
+import { compareNames } from '../../../protocol/values/nameOrder.ts';
 import { FileSearchQuery, lettersOf, normalize, scoreFilePath } from './fileSearchRanking.ts';
 
 export type CatalogRequest =

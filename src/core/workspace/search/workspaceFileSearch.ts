@@ -2,7 +2,7 @@ import { access, constants, realpath, stat } from 'node:fs/promises';
 import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
-import type { MentionHits, QuickOpenHit } from '../../../protocol/workspaceFiles.ts';
+import type { MentionHits, QuickOpenHit } from '../../../protocol/workspace/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../../ripgrep.ts';
 import { untilAborted } from '../../service/requests.ts';
 import { signalWithTimeout } from '../../signalWithTimeout.ts';

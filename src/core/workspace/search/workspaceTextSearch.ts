@@ -1,8 +1,12 @@
 import { existsSync } from 'node:fs';
 import { StringDecoder } from 'node:string_decoder';
-import { compareNames } from '../../../protocol/nameOrder.ts';
-import { isObject } from '../../../protocol/values.ts';
-import type { LinePreview, TextSearchFile, TextSearchResult } from '../../../protocol/workspaceFiles.ts';
+import { compareNames } from '../../../protocol/values/nameOrder.ts';
+import { isObject } from '../../../protocol/values/values.ts';
+import type {
+  LinePreview,
+  TextSearchFile,
+  TextSearchResult,
+} from '../../../protocol/workspace/workspaceFiles.ts';
 import { inspectRipgrepBinary, startRipgrep } from '../../ripgrep.ts';
 import { signalWithTimeout } from '../../signalWithTimeout.ts';
 import { LineSplitter } from '../../tools/search/ripgrepSearch.ts';

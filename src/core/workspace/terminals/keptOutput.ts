@@ -1,4 +1,4 @@
-import { withoutControlSequences } from '../../../protocol/terminalText.ts';
+import { withoutControlSequences } from '../../../protocol/values/terminalText.ts';
 import { TerminalState, type TerminalSize } from './terminalState.ts';
 
 /** So many characters are kept as they came. Of what was before them, only the terminal's state is. */

@@ -2,7 +2,7 @@ import { writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { scratchHome } from '../../../../testing/scratchHome.ts';
-import type { TerminalEvent } from '../../../protocol/terminals.ts';
+import type { TerminalEvent } from '../../../protocol/workspace/terminals.ts';
 import { TerminalManager, type CreateTerminalOptions } from './terminalManager.ts';
 
 const MEGABYTE = 1_000_000;

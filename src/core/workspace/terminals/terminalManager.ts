@@ -1,8 +1,12 @@
 import { randomUUID } from 'node:crypto';
 import { readdirSync, readFileSync } from 'node:fs';
 import { basename } from 'node:path';
-import type { Off } from '../../../protocol/off.ts';
-import type { TerminalEvent, TerminalPlacement, TerminalRecord } from '../../../protocol/terminals.ts';
+import type { Off } from '../../../protocol/values/off.ts';
+import type {
+  TerminalEvent,
+  TerminalPlacement,
+  TerminalRecord,
+} from '../../../protocol/workspace/terminals.ts';
 import { KeptOutput } from './keptOutput.ts';
 import { openPseudoTerminal, type PseudoTerminal } from './pseudoTerminal.ts';
 import {

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { BookOpen, CreditCard, LogIn, LogOut, Settings, Sparkles, UserRound } from 'lucide-react';
-import type { BackendUser } from '../../../protocol/backend.ts';
+import type { BackendUser } from '../../../protocol/settings/backend.ts';
 import { Button, IconButton } from '../../kit/controls/Button.tsx';
 import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
 import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';

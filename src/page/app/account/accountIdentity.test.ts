@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BackendUser } from '../../../protocol/backend.ts';
+import type { BackendUser } from '../../../protocol/settings/backend.ts';
 import { accountIdentity } from './accountIdentity.ts';
 
 test.each<[BackendUser | undefined, string, string]>([

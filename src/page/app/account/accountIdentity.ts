@@ -1,5 +1,5 @@
-import type { BackendUser } from '../../../protocol/backend.ts';
-import { trimmedText } from '../../../protocol/values.ts';
+import type { BackendUser } from '../../../protocol/settings/backend.ts';
+import { trimmedText } from '../../../protocol/values/values.ts';
 
 // Who is signed in, from whatever the service tells of them.
 

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { UpdateState } from '../../../protocol/updates.ts';
+import type { UpdateState } from '../../../protocol/bridge/updates.ts';
 
 /** How far an update of the application has come. */
 export function useUpdateState(): UpdateState {

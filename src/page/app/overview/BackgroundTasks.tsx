@@ -1,6 +1,10 @@
 import { useState } from 'react';
 import { Check, ChevronRight, CircleStop, Minus, Square, X } from 'lucide-react';
-import { taskFailure, taskOutcome, type BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+import {
+  taskFailure,
+  taskOutcome,
+  type BackgroundTaskSummary,
+} from '../../../protocol/workspace/backgroundTasks.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { StatusDot } from '../../kit/controls/StatusDot.tsx';

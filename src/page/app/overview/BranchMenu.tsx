@@ -1,5 +1,5 @@
 import { Info } from 'lucide-react';
-import type { GitBranchInfo } from '../../../protocol/git.ts';
+import type { GitBranchInfo } from '../../../protocol/workspace/git.ts';
 import { BranchSearch } from '../../kit/controls/BranchSearch.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';

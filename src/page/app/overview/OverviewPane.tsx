@@ -1,8 +1,8 @@
 import type { MouseEvent, ReactNode } from 'react';
 import { ChevronDown, FileDiff, GitBranch, MessageCircle, Trash2 } from 'lucide-react';
-import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
-import type { GitLineStats } from '../../../protocol/git.ts';
-import type { SideChatListEntry } from '../../../protocol/sideChats.ts';
+import type { BackgroundTaskSummary } from '../../../protocol/workspace/backgroundTasks.ts';
+import type { GitLineStats } from '../../../protocol/workspace/git.ts';
+import type { SideChatListEntry } from '../../../protocol/conversation/sideChats.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { DiffStats } from '../../kit/controls/DiffStats.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';

@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { Check, ChevronRight, Copy, PowerOff, MonitorSmartphone } from 'lucide-react';
-import type { RemoteState } from '../../../protocol/remote.ts';
+import type { RemoteState } from '../../../protocol/bridge/remote.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 

@@ -1,5 +1,5 @@
 import { Folder, FolderPlus, GitBranch } from 'lucide-react';
-import type { GitWorktree } from '../../../protocol/git.ts';
+import type { GitWorktree } from '../../../protocol/workspace/git.ts';
 import { MenuGroupLabel, MenuSeparator } from '../../kit/overlays/PopupMenu.tsx';
 import { MenuError, OptionList, WorkspaceOption } from '../../kit/controls/WorkspaceOption.tsx';
 import { worktreeDetail } from './gitTexts.ts';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { GitWorktree } from '../../../protocol/git.ts';
+import type { GitWorktree } from '../../../protocol/workspace/git.ts';
 import {
   branchHolders,
   changeCountText,

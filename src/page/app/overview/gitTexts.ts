@@ -1,5 +1,5 @@
-import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/git.ts';
-import { lastPathSegment } from '../../../protocol/workbench.ts';
+import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/workspace/git.ts';
+import { lastPathSegment } from '../../../protocol/workspace/workbench.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 
 // How the state of a repository reads.

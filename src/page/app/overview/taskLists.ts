@@ -1,4 +1,4 @@
-import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+import type { BackgroundTaskSummary } from '../../../protocol/workspace/backgroundTasks.ts';
 
 export const FINISHED_TASKS_SHOWN = 5;
 

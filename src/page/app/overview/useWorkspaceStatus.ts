@@ -1,5 +1,5 @@
 import { useEffect, useMemo, useState } from 'react';
-import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/git.ts';
+import type { GitChangesSnapshot, GitWorktree } from '../../../protocol/workspace/git.ts';
 import { oneAtATime } from '../../kit/requests/oneAtATime.ts';
 import { watchWorkspace } from '../../kit/requests/watchWorkspace.ts';
 import { workspaceErrorText } from './gitTexts.ts';

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useRef, useState, type CSSProperties } from 'react';
 import { flushSync } from 'react-dom';
-import type { PaneAction } from '../../../protocol/paneShortcuts.ts';
+import type { PaneAction } from '../../../protocol/workspace/paneShortcuts.ts';
 import { classNames } from '../../kit/react/classNames.ts';
 import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
 import { PanelErrorBoundary } from '../../kit/controls/PanelErrorBoundary.tsx';
@@ -10,9 +10,14 @@ import { goInto } from '../../keyboard/goInto.ts';
 import { useFocusOfHidden } from '../../keyboard/hiddenPanes.ts';
 import { focusComposer, useTypingToComposer } from '../../keyboard/typeToComposer.ts';
 import { ExtensionSettingsModal } from '../../settings/ExtensionSettingsModal.tsx';
-import type { AppShellState } from '../../state/appState.ts';
-import { effectiveTheme, selectedConversation, workspaceName, workspaceRoot } from '../../state/selectors.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
+import type { AppShellState } from '../../state/data/appState.ts';
+import {
+  effectiveTheme,
+  selectedConversation,
+  workspaceName,
+  workspaceRoot,
+} from '../../state/data/selectors.ts';
+import { useApp, useAppStore } from '../../state/app/useApp.ts';
 import { QuickOpen } from '../../workbench/files/QuickOpen.tsx';
 import { TerminalDock } from '../../workbench/terminals/TerminalDock.tsx';
 import { ClosingDialog } from '../../workbench/ClosingDialog.tsx';

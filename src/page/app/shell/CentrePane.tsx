@@ -21,9 +21,9 @@ import {
   newWorktreeBaseBranch,
   selectedConversation,
   workspaceRoot,
-} from '../../state/selectors.ts';
-import { settledRows } from '../../state/shownRows.ts';
-import { HeldContext, useApp, useAppStore } from '../../state/useApp.ts';
+} from '../../state/data/selectors.ts';
+import { settledRows } from '../../state/data/shownRows.ts';
+import { HeldContext, useApp, useAppStore } from '../../state/app/useApp.ts';
 import { centreContent, isBusy, type CentreContent } from './centreContent.ts';
 import { ConversationView } from './ConversationView.tsx';
 import { ErrorBanner } from './ErrorBanner.tsx';

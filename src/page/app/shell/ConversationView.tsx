@@ -6,11 +6,11 @@ import { ReplyFooter } from '../../chat/transcript/ReplyFooter.tsx';
 import type { TranscriptListProps } from '../../chat/transcript/TranscriptList.tsx';
 import { useImagePreviews, useRowsWithPreviews } from '../../chat/transcript/useMcpImagePreviews.ts';
 import type { ReplyRow, TranscriptRow } from '../../rows/types.ts';
-import { isSummaryMessage } from '../../../protocol/messages.ts';
+import { isSummaryMessage } from '../../../protocol/conversation/messages.ts';
 import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
-import type { Conversation } from '../../state/appState.ts';
-import type { AppStore } from '../../state/appStore.ts';
-import { openEdit } from '../../state/messageEdits.ts';
+import type { Conversation } from '../../state/data/appState.ts';
+import type { AppStore } from '../../state/app/appStore.ts';
+import { openEdit } from '../../state/messages/messageEdits.ts';
 import {
   currentRecord,
   fileList,
@@ -20,9 +20,9 @@ import {
   shownError,
   takesImages,
   workspaceRoot,
-} from '../../state/selectors.ts';
-import { runningRows, settledRows } from '../../state/shownRows.ts';
-import { HeldContext, useApp, useAppStore } from '../../state/useApp.ts';
+} from '../../state/data/selectors.ts';
+import { runningRows, settledRows } from '../../state/data/shownRows.ts';
+import { HeldContext, useApp, useAppStore } from '../../state/app/useApp.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useComposerProps } from './useComposerProps.ts';
 import { useShellView } from './useShellView.ts';

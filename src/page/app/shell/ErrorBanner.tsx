@@ -3,8 +3,8 @@ import { returnToComposer } from '../../keyboard/returnToComposer.ts';
 import { LongText } from '../../chat/markdown/LongText.tsx';
 import { Button, IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
-import { currentRecord, isCurrentBusy, shownError } from '../../state/selectors.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
+import { currentRecord, isCurrentBusy, shownError } from '../../state/data/selectors.ts';
+import { useApp, useAppStore } from '../../state/app/useApp.ts';
 import './ErrorBanner.css';
 
 /** What went wrong last, as long as nobody has taken it away. */

@@ -5,14 +5,14 @@ import { AccountBox } from '../account/AccountBox.tsx';
 import { Sidebar } from '../sidebar/Sidebar.tsx';
 import type { SidebarCallbacks } from '../sidebar/sidebarCallbacks.ts';
 import { isStarting } from './centreContent.ts';
-import type { AppStore } from '../../state/appStore.ts';
+import type { AppStore } from '../../state/app/appStore.ts';
 import {
   repositoriesOf,
   runningConversations,
   selectedConversation,
   selectedRepository,
-} from '../../state/selectors.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
+} from '../../state/data/selectors.ts';
+import { useApp, useAppStore } from '../../state/app/useApp.ts';
 
 interface SidebarColumnProps {
   shown: boolean;

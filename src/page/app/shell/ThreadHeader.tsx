@@ -1,5 +1,5 @@
 import { PanelLeft, PanelRight, SquareTerminal } from 'lucide-react';
-import { isPlaceholderTitle } from '../../../protocol/sidebarEntries.ts';
+import { isPlaceholderTitle } from '../../../protocol/conversation/sidebarEntries.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { goInto } from '../../keyboard/goInto.ts';
@@ -9,9 +9,9 @@ import {
   PRIMARY_SHORTCUT_PREFIX,
 } from '../../keyboard/shortcutLabels.ts';
 import { OverviewToggle } from '../overview/OverviewToggle.tsx';
-import type { AppShellState } from '../../state/appState.ts';
-import { selectedConversation } from '../../state/selectors.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
+import type { AppShellState } from '../../state/data/appState.ts';
+import { selectedConversation } from '../../state/data/selectors.ts';
+import { useApp, useAppStore } from '../../state/app/useApp.ts';
 import { centreContent } from './centreContent.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
 import '../../kit/controls/HeaderBar.css';

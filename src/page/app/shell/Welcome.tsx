@@ -1,6 +1,6 @@
 import { useContext, useMemo } from 'react';
 import { Folder } from 'lucide-react';
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import { ChatComposer } from '../../chat/composer/ChatComposer.tsx';
 import { Button } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
@@ -17,8 +17,8 @@ import {
   repositoriesOf,
   selectedRepository,
   workspaceRoot,
-} from '../../state/selectors.ts';
-import { HeldContext, useApp, useAppStore } from '../../state/useApp.ts';
+} from '../../state/data/selectors.ts';
+import { HeldContext, useApp, useAppStore } from '../../state/app/useApp.ts';
 import { isBusy } from './centreContent.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useComposerProps } from './useComposerProps.ts';

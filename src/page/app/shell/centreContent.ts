@@ -1,6 +1,6 @@
-import type { AppShellState } from '../../state/appState.ts';
-import { currentRecord, runningConversations, selectedConversation } from '../../state/selectors.ts';
-import { runningRows, settledRows } from '../../state/shownRows.ts';
+import type { AppShellState } from '../../state/data/appState.ts';
+import { currentRecord, runningConversations, selectedConversation } from '../../state/data/selectors.ts';
+import { runningRows, settledRows } from '../../state/data/shownRows.ts';
 
 /** What the middle of the window shows. */
 export type CentreContent = 'starting' | 'creatingWorktree' | 'opening' | 'welcome' | 'chat';

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
-import { isObject, textOf } from '../../../protocol/values.ts';
+import { isObject, textOf } from '../../../protocol/values/values.ts';
 import { handlePageActions, type PageAction } from '../../kit/requests/pageActions.ts';
-import type { AppStore } from '../../state/appStore.ts';
+import type { AppStore } from '../../state/app/appStore.ts';
 
 type Act = (app: AppStore, message: Record<string, unknown>) => void;
 

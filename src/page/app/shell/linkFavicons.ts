@@ -1,5 +1,5 @@
 import { useEffect } from 'react';
-import { FAVICON_SERVICE_URL } from '../../../protocol/publisherAddresses.ts';
+import { FAVICON_SERVICE_URL } from '../../../protocol/settings/publisherAddresses.ts';
 
 const FAVICON_SIZE = 32;
 const SCAN_DELAY = 300;

@@ -1,9 +1,9 @@
 import type { MouseEvent } from 'react';
-import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
+import { parseResponseFileLink } from '../../../protocol/conversation/responseFileLink.ts';
 import { isWebAddress, openExternal } from '../../kit/requests/openExternal.ts';
-import type { AppStore } from '../../state/appStore.ts';
-import { fileList, workspaceRoot } from '../../state/selectors.ts';
-import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
+import type { AppStore } from '../../state/app/appStore.ts';
+import { fileList, workspaceRoot } from '../../state/data/selectors.ts';
+import { workspaceRelativeLinkPath } from '../../state/data/workspacePaths.ts';
 
 /** Follows the links that the agent has put into its replies, here and in side chats. */
 export function handleTranscriptClick(app: AppStore, event: MouseEvent) {

@@ -1,7 +1,7 @@
 import { useMemo } from 'react';
 import type { ChatComposerProps } from '../../chat/composer/ChatComposer.tsx';
-import type { AppShellState } from '../../state/appState.ts';
-import { composerActions } from '../../state/panels.ts';
+import type { AppShellState } from '../../state/data/appState.ts';
+import { composerActions } from '../../state/app/panels.ts';
 import {
   activeMode,
   activeModel,
@@ -15,8 +15,8 @@ import {
   newWorktreeBaseBranch,
   offeredModelProfiles,
   takesImages,
-} from '../../state/selectors.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
+} from '../../state/data/selectors.ts';
+import { useApp, useAppStore } from '../../state/app/useApp.ts';
 
 /** The composer of the open conversation, the same on the welcome screen and below a transcript. */
 export function useComposerProps(): ChatComposerProps {

@@ -1,13 +1,17 @@
 import { useEffect } from 'react';
 import { flushSync } from 'react-dom';
-import { isEditingKey, matchPaneShortcut, type PaneAction } from '../../../protocol/paneShortcuts.ts';
+import {
+  isEditingKey,
+  matchPaneShortcut,
+  type PaneAction,
+} from '../../../protocol/workspace/paneShortcuts.ts';
 import { isEditable } from '../../keyboard/textFields.ts';
 import { isDialogOpen } from '../../keyboard/isDialogOpen.ts';
 import { noteUserAsks } from '../../keyboard/lastInput.ts';
 import { panelInUse } from '../../keyboard/lastPlaces.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
-import { useAppStore } from '../../state/useApp.ts';
+import { useAppStore } from '../../state/app/useApp.ts';
 
 /** The shortcuts of the panes, from the keyboard, the application menu and the pages of the built-in browser. Behind an
  *  open dialog nothing moves. */

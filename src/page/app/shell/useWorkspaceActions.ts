@@ -1,5 +1,5 @@
 import { useState } from 'react';
-import { useAppStore } from '../../state/useApp.ts';
+import { useAppStore } from '../../state/app/useApp.ts';
 
 /** What can be done to the workspace, from the overview and from the welcome screen. */
 export function useWorkspaceActions() {

@@ -1,13 +1,13 @@
 import { memo, type MouseEvent } from 'react';
 import { Archive, ArchiveRestore, Ellipsis, FolderGit2, PencilLine, Pin } from 'lucide-react';
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
-import { isNeverSubmittedSummary } from '../../../protocol/sidebarEntries.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
+import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
+import { isNeverSubmittedSummary } from '../../../protocol/conversation/sidebarEntries.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { RevealedName } from '../../kit/text/RevealedName.tsx';
-import type { SessionTarget } from '../../state/conversationList.ts';
+import type { SessionTarget } from '../../state/store/conversationList.ts';
 import type { SidebarMenuTarget } from './SidebarMenus.tsx';
 import { conversationDisplayTitle, isDraftSummary } from './sidebarRows.ts';
 

@@ -1,6 +1,6 @@
 import type { DragEvent, MouseEvent, ReactNode } from 'react';
 import { ChevronRight, Ellipsis, Folder, FolderOpen, SquarePen } from 'lucide-react';
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { ProjectName } from '../ProjectName.tsx';

@@ -9,9 +9,9 @@ import {
   SlidersHorizontal,
   SquarePen,
 } from 'lucide-react';
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
-import { recencyOf } from '../../../protocol/sidebarEntries.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
+import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
+import { recencyOf } from '../../../protocol/conversation/sidebarEntries.ts';
 import { shortRelativeTime } from '../../kit/text/relativeTime.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';

@@ -1,10 +1,10 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
 import { ModalActions, ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
 import { TextField } from '../../kit/controls/TextField.tsx';
-import type { SessionTarget } from '../../state/conversationList.ts';
+import type { SessionTarget } from '../../state/store/conversationList.ts';
 import type { SidebarCallbacks } from './sidebarCallbacks.ts';
 import { conversationDisplayTitle } from './sidebarRows.ts';
 

@@ -17,13 +17,13 @@ import {
   SquarePen,
   Trash2,
 } from 'lucide-react';
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import { isNeverSubmittedSummary } from '../../../protocol/sidebarEntries.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
+import { isNeverSubmittedSummary } from '../../../protocol/conversation/sidebarEntries.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import type { Point } from '../../kit/overlays/placement.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
-import type { SessionTarget } from '../../state/conversationList.ts';
+import type { SessionTarget } from '../../state/store/conversationList.ts';
 import type { SidebarCallbacks } from './sidebarCallbacks.ts';
 import type { SidebarDialogState } from './SidebarDialog.tsx';
 import type { SidebarView } from './sidebarRows.ts';

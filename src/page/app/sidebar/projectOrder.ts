@@ -1,4 +1,4 @@
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import { storedJson } from '../../kit/storage/storedJson.ts';
 
 // In which order the user has put the projects: their ids.

@@ -1,6 +1,6 @@
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
-import type { SessionTarget } from '../../state/conversationList.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
+import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
+import type { SessionTarget } from '../../state/store/conversationList.ts';
 
 /** What can be done from the sidebar. Whatever they answer is left alone, but for the three promises. */
 export interface SidebarCallbacks {

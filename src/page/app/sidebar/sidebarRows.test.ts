@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
+import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
 import {
   conversationDisplayTitle,
   isBlockShown,

@@ -1,12 +1,12 @@
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
-import type { DesktopSessionSummary } from '../../../protocol/conversation.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
+import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
 import {
   isNeverSubmittedSummary,
   isUntouchedBlankSummary,
   NEW_CHAT_TITLE,
   sortSidebarEntries,
-} from '../../../protocol/sidebarEntries.ts';
-import type { SessionTarget } from '../../state/conversationList.ts';
+} from '../../../protocol/conversation/sidebarEntries.ts';
+import type { SessionTarget } from '../../state/store/conversationList.ts';
 
 // Which conversations the sidebar lists, and in which order.
 

@@ -1,5 +1,5 @@
 import { useCallback, useEffect, useMemo, useState } from 'react';
-import type { RepositoryGroup } from '../../../protocol/backend.ts';
+import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import { remember } from '../../kit/storage/remember.ts';
 import {
   moveProjectInOrder,

@@ -1,4 +1,4 @@
-import type { FileEditLine } from '../../../protocol/toolCalls.ts';
+import type { FileEditLine } from '../../../protocol/conversation/toolCalls.ts';
 import type { FileEditProgressRow } from '../../rows/types.ts';
 import { StatusDot } from '../../kit/controls/StatusDot.tsx';
 import { FileHeader } from '../code/FileHeader.tsx';

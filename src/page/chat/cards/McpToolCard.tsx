@@ -1,6 +1,6 @@
 import { useMemo, useState, type ReactNode } from 'react';
 import { Braces, CircleCheck, CircleX, Clock, File, ScrollText, ShieldCheck } from 'lucide-react';
-import { lastPathSegment } from '../../../protocol/workbench.ts';
+import { lastPathSegment } from '../../../protocol/workspace/workbench.ts';
 import { Button, IconButton } from '../../kit/controls/Button.tsx';
 import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';

@@ -1,7 +1,7 @@
 import { useMemo, useRef, useState, type FocusEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { ChevronDown, ChevronRight, CircleCheck, CircleX } from 'lucide-react';
-import type { PlanArtifact } from '../../../protocol/plans.ts';
+import type { PlanArtifact } from '../../../protocol/conversation/plans.ts';
 import { Button, IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { RevealedName } from '../../kit/text/RevealedName.tsx';

@@ -1,7 +1,7 @@
 import { Fragment, useEffect, useMemo, useRef, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { ChevronDown, ChevronRight, Circle, CircleCheck, Square, SquareCheck } from 'lucide-react';
-import type { Question } from '../../../protocol/prompts.ts';
+import type { Question } from '../../../protocol/conversation/prompts.ts';
 import { Button, IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { lineOf } from '../../kit/text/lineOf.ts';

@@ -6,7 +6,7 @@ import { lineOf } from '../../kit/text/lineOf.ts';
 import { RevealedNames } from '../../kit/text/RevealedName.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { useCopy } from '../../kit/text/useCopy.ts';
-import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+import type { BackgroundTaskSummary } from '../../../protocol/workspace/backgroundTasks.ts';
 import { readEndOfOutput, useEndOfOutput, type CommandStatus } from './backgroundTasks.ts';
 import { CardActions } from './CardActions.tsx';
 import { LongText } from '../markdown/LongText.tsx';

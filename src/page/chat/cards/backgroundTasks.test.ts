@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+import type { BackgroundTaskSummary } from '../../../protocol/workspace/backgroundTasks.ts';
 import { commandStatus } from './backgroundTasks.ts';
 
 const task = (status: 'running' | 'completed', exitCode?: number) =>

@@ -1,5 +1,5 @@
 import { createContext, useContext, useEffect, useState } from 'react';
-import { taskOutcome, type BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+import { taskOutcome, type BackgroundTaskSummary } from '../../../protocol/workspace/backgroundTasks.ts';
 import type { TerminalCommandRow } from '../../rows/types.ts';
 
 const SHOWN_CHARS = 4000;

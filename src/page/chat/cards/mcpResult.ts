@@ -1,4 +1,4 @@
-import { isObject, objectsIn, textOf } from '../../../protocol/values.ts';
+import { isObject, objectsIn, textOf } from '../../../protocol/values/values.ts';
 
 const PREVIEW_LENGTH = 6000;
 

@@ -1,4 +1,4 @@
-import type { PlanArtifact } from '../../../protocol/plans.ts';
+import type { PlanArtifact } from '../../../protocol/conversation/plans.ts';
 
 const TALL_LINES = 14;
 const TALL_LENGTH = 900;

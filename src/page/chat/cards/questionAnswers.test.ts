@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { Question } from '../../../protocol/prompts.ts';
+import type { Question } from '../../../protocol/conversation/prompts.ts';
 import { answersOf, answerSummary, restoreAnswers, SKIPPED, validQuestions } from './questionAnswers.ts';
 
 const question: Question = {

@@ -1,5 +1,5 @@
-import type { Question } from '../../../protocol/prompts.ts';
-import { isObject } from '../../../protocol/values.ts';
+import type { Question } from '../../../protocol/conversation/prompts.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import type { AnswersByQuestion } from '../../rows/types.ts';
 
 type Option = Question['options'][number];

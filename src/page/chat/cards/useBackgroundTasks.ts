@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { BackgroundTaskSummary } from '../../../protocol/backgroundTasks.ts';
+import type { BackgroundTaskSummary } from '../../../protocol/workspace/backgroundTasks.ts';
 import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
-import { isSameData } from '../../state/isSameData.ts';
+import { isSameData } from '../../state/data/isSameData.ts';
 
 const BACKGROUND_TASK_POLL_MS = 1500;
 const NO_TASKS: BackgroundTaskSummary[] = [];

@@ -1,6 +1,6 @@
 import { useState } from 'react';
 import { Check, ChevronsDownUp, ChevronsUpDown, Copy } from 'lucide-react';
-import { escapeHtml } from '../../../protocol/values.ts';
+import { escapeHtml } from '../../../protocol/values/values.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { useCopy } from '../../kit/text/useCopy.ts';

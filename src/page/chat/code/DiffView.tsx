@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useState } from 'react';
 import { ChevronsDownUp, ChevronsUpDown } from 'lucide-react';
-import { escapeHtml } from '../../../protocol/values.ts';
+import { escapeHtml } from '../../../protocol/values/values.ts';
 import { Badge } from '../../kit/controls/Badge.tsx';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { classNames } from '../../kit/react/classNames.ts';

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { escapeHtml } from '../../../protocol/values.ts';
+import { escapeHtml } from '../../../protocol/values/values.ts';
 import { cachedHighlight, highlightCached, transcriptOptions } from './highlight.ts';
 import { linesOfHighlight } from './HighlightedCode.tsx';
 

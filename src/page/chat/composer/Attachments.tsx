@@ -1,6 +1,6 @@
 import { useRef } from 'react';
 import { ImagePlus } from 'lucide-react';
-import type { InlineImage } from '../../../protocol/messages.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { ImageRow } from '../editor/ImageRow.tsx';

@@ -1,15 +1,15 @@
 import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { Square } from 'lucide-react';
-import type { ChatMode, ContextUsage } from '../../../protocol/conversation.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
-import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import type { ChatMode, ContextUsage } from '../../../protocol/conversation/conversation.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/conversation/messages.ts';
+import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.ts';
 import { hasLost } from '../../keyboard/lastInput.ts';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { ImagePreviewLightbox } from '../editor/ImagePreviewLightbox.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
 import { parseSlashAction } from '../editor/slashItems.ts';
-import { BUILTIN_SLASH_ACTIONS, type SlashAction } from '../../state/slashActions.ts';
+import { BUILTIN_SLASH_ACTIONS, type SlashAction } from '../../state/data/slashActions.ts';
 import type {
   ComposerInsertRequest,
   ComposerRestoreRequest,

@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import type { ContextUsage } from '../../../protocol/conversation.ts';
+import type { ContextUsage } from '../../../protocol/conversation/conversation.ts';
 
 const RADIUS = 6;
 

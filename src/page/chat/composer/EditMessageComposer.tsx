@@ -1,14 +1,14 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { X } from 'lucide-react';
-import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
-import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/conversation/messages.ts';
+import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { mentionLabel } from '../../kit/text/mentionLabel.ts';
 import { onPageEnd } from '../../kit/storage/onPageEnd.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { carryOut } from '../../kit/requests/pageActions.ts';
-import type { EditDraft } from '../../state/conversationRecord.ts';
+import type { EditDraft } from '../../state/data/conversationRecord.ts';
 import { ChipEditorField } from '../editor/ChipEditorField.tsx';
 import { SlashMenu } from '../editor/SlashMenu.tsx';
 import { Attachments, AttachButton } from './Attachments.tsx';

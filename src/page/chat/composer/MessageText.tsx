@@ -1,5 +1,5 @@
 import { memo } from 'react';
-import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
+import type { MessageReference, TabMention } from '../../../protocol/conversation/messages.ts';
 import { chipByKind, quoteTooltip } from '../editor/chips.ts';
 import { fileIconUrl } from '../../kit/controls/fileIcon.ts';
 import { RevealedName } from '../../kit/text/RevealedName.tsx';

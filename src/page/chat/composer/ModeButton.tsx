@@ -1,6 +1,6 @@
 import { memo, useState } from 'react';
 import { Bot, ListTodo, MessageCircleQuestionMark } from 'lucide-react';
-import { CHAT_MODES, type ChatMode } from '../../../protocol/conversation.ts';
+import { CHAT_MODES, type ChatMode } from '../../../protocol/conversation/conversation.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { PickerButton } from '../../kit/controls/PickerButton.tsx';
 import { MenuRadioItem, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';

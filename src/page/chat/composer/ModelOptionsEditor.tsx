@@ -1,9 +1,9 @@
 import { ArrowLeft, Check } from 'lucide-react';
-import { getBaseModelValue } from '../../../protocol/modelValues.ts';
+import { getBaseModelValue } from '../../../protocol/settings/modelValues.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { Switch } from '../../kit/controls/Switch.tsx';
-import { compactTokenCount } from '../../state/modelValues.ts';
+import { compactTokenCount } from '../../state/data/modelValues.ts';
 import type { ModelEntry, ModelProfile, ModelProfileOption, ModelValue } from '../../rows/types.ts';
 import { effectiveModelOptions, effortHint, profileBaseModel, withModelOption } from './modelProfiles.ts';
 

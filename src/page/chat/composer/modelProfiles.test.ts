@@ -4,7 +4,7 @@ import {
   isAutoModel,
   parseModelOptions,
   prettyModelName,
-} from '../../state/modelValues.ts';
+} from '../../state/data/modelValues.ts';
 import type { ModelProfile } from '../../rows/types.ts';
 import {
   describeActiveModel,

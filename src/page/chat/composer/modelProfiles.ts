@@ -1,11 +1,11 @@
-import { getBaseModelValue } from '../../../protocol/modelValues.ts';
-import { isObject } from '../../../protocol/values.ts';
+import { getBaseModelValue } from '../../../protocol/settings/modelValues.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import {
   formatModelValue,
   isAutoModel,
   parseModelOptions,
   prettyModelName,
-} from '../../state/modelValues.ts';
+} from '../../state/data/modelValues.ts';
 import type {
   ModelEntry,
   ModelOptionKey,

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { MentionHits } from '../../../protocol/workspaceFiles.ts';
+import type { MentionHits } from '../../../protocol/workspace/workspaceFiles.ts';
 
 /** Answers from an earlier listing of the files when a new one takes a while, unless it is to be patient. */
 export type FindMentions = (query: string, isPatient: boolean) => Promise<MentionHits>;

@@ -1,12 +1,12 @@
 import { useEffect, useRef, useState, type DragEvent } from 'react';
-import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
-import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/conversation/messages.ts';
+import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.ts';
 import { takeStrayEnter } from '../../keyboard/strayEnter.ts';
 import { ChipEditor, type ChipEditorEvents, type EditorContent } from '../editor/ChipEditor.ts';
-import { imageLimitMessage } from '../../state/modelValues.ts';
+import { imageLimitMessage } from '../../state/data/modelValues.ts';
 import { chooseImages } from '../editor/imageAttachment.ts';
 import { checkReferenceLimits, describeUnavailable } from '../editor/references.ts';
-import type { SlashAction } from '../../state/slashActions.ts';
+import type { SlashAction } from '../../state/data/slashActions.ts';
 import { usePendingImages } from '../editor/usePendingImages.ts';
 import { useSlashMenu } from '../editor/useSlashMenu.ts';
 import type { FindMentions } from './useMentionHits.ts';

@@ -1,6 +1,6 @@
-import { normalizeReferences } from '../../../protocol/messageReferences.ts';
-import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
-import { findSkillId } from '../../../protocol/skillIds.ts';
+import { normalizeReferences } from '../../../protocol/conversation/messageReferences.ts';
+import type { MessageReference, TabMention } from '../../../protocol/conversation/messages.ts';
+import { findSkillId } from '../../../protocol/settings/skillIds.ts';
 import { isBusyOutside } from '../../keyboard/lastInput.ts';
 import {
   chipByKind,

@@ -1,5 +1,5 @@
 import { X } from 'lucide-react';
-import type { InlineImage } from '../../../protocol/messages.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { InlineImage } from '../../../protocol/messages.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 import { chooseImages, downloadName, withImageExtension } from './imageAttachment.ts';
 import { PendingImages } from './PendingImages.ts';
 

@@ -1,5 +1,5 @@
-import type { InlineImage } from '../../../protocol/messages.ts';
-import { Store } from '../../state/store.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
+import { Store } from '../../state/store/store.ts';
 import { prepareImageAttachment } from './imageAttachment.ts';
 
 /** A picture that is on its way into a message. */

@@ -1,5 +1,5 @@
-import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
-import { cutText, isObject, parseJsonObject } from '../../../protocol/values.ts';
+import type { MessageReference, TabMention } from '../../../protocol/conversation/messages.ts';
+import { cutText, isObject, parseJsonObject } from '../../../protocol/values/values.ts';
 import { fileIconUrl } from '../../kit/controls/fileIcon.ts';
 import { revealSigns } from '../../kit/text/revealHidden.ts';
 import { carryOut } from '../../kit/requests/pageActions.ts';

@@ -1,7 +1,7 @@
-import { READ_IMAGE_TYPES, type InlineImage } from '../../../protocol/messages.ts';
-import { isSoonDrawn } from '../../../protocol/svgDrawing.ts';
+import { READ_IMAGE_TYPES, type InlineImage } from '../../../protocol/conversation/messages.ts';
+import { isSoonDrawn } from '../../../protocol/values/svgDrawing.ts';
 import { isSoonDrawnAt } from '../../kit/controls/isSoonDrawnAt.ts';
-import { imageLimitMessage } from '../../state/modelValues.ts';
+import { imageLimitMessage } from '../../state/data/modelValues.ts';
 import { pictureInWorker } from './pictureInWorker.ts';
 
 const MAX_SIDE = 2000;

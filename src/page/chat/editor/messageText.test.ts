@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { TabMention } from '../../../protocol/messages.ts';
+import type { TabMention } from '../../../protocol/conversation/messages.ts';
 import { locateReferences, splitMessageText } from './messageText.ts';
 
 const fix = (occurrence?: number, label = 'fix') => ({

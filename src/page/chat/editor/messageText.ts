@@ -1,5 +1,5 @@
-import { normalizeReferences } from '../../../protocol/messageReferences.ts';
-import type { MessageReference, TabMention } from '../../../protocol/messages.ts';
+import { normalizeReferences } from '../../../protocol/conversation/messageReferences.ts';
+import type { MessageReference, TabMention } from '../../../protocol/conversation/messages.ts';
 
 interface Span {
   start: number;

@@ -1,5 +1,5 @@
-import { normalizeReferences, type ReferenceKind } from '../../../protocol/messageReferences.ts';
-import { MAX_BROWSER_ELEMENTS_PER_MESSAGE } from '../../../protocol/quotesAndElements.ts';
+import { normalizeReferences, type ReferenceKind } from '../../../protocol/conversation/messageReferences.ts';
+import { MAX_BROWSER_ELEMENTS_PER_MESSAGE } from '../../../protocol/conversation/quotesAndElements.ts';
 import {
   MAX_COMMANDS_PER_MESSAGE,
   MAX_SKILLS_PER_MESSAGE,
@@ -7,8 +7,8 @@ import {
   SKILLS_TOO_LARGE,
   TOO_MANY_COMMANDS,
   TOO_MANY_SKILLS,
-} from '../../../protocol/referenceLimits.ts';
-import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+} from '../../../protocol/conversation/referenceLimits.ts';
+import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.ts';
 
 /** Why these are too many for one message, or an empty text. */
 export function checkReferenceLimits(

@@ -6,7 +6,7 @@ import {
   flattenSlashItems,
   parseSlashAction,
 } from './slashItems.ts';
-import { BUILTIN_SLASH_ACTIONS, PLUGINS_SLASH_ACTION } from '../../state/slashActions.ts';
+import { BUILTIN_SLASH_ACTIONS, PLUGINS_SLASH_ACTION } from '../../state/data/slashActions.ts';
 
 const actions = [
   ...BUILTIN_SLASH_ACTIONS,

@@ -1,7 +1,7 @@
-import type { MessageReference } from '../../../protocol/messages.ts';
-import { normalizeCommandSlug } from '../../../protocol/referenceMarkers.ts';
-import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
-import type { SlashAction } from '../../state/slashActions.ts';
+import type { MessageReference } from '../../../protocol/conversation/messages.ts';
+import { normalizeCommandSlug } from '../../../protocol/conversation/referenceMarkers.ts';
+import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.ts';
+import type { SlashAction } from '../../state/data/slashActions.ts';
 import type { ActionReference } from './chips.ts';
 
 export type SlashItem = {

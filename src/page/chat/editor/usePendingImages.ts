@@ -1,5 +1,5 @@
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react';
-import type { InlineImage } from '../../../protocol/messages.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 import { PendingImages } from './PendingImages.ts';
 
 /**

@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.ts';
 import type { ChipEditor } from './ChipEditor.ts';
 import {
   actionChipReference,
@@ -12,7 +12,7 @@ import {
   type SlashItem,
   type SlashTrigger,
 } from './slashItems.ts';
-import type { SlashAction } from '../../state/slashActions.ts';
+import type { SlashAction } from '../../state/data/slashActions.ts';
 import { useMenuKeys } from './useMenuKeys.ts';
 import { useThrottledHostMessage } from './useThrottledHostMessage.ts';
 

@@ -8,14 +8,14 @@ import {
   type ReactNode,
 } from 'react';
 import { Image } from 'lucide-react';
-import { parseResponseFileLink } from '../../../protocol/responseFileLink.ts';
+import { parseResponseFileLink } from '../../../protocol/conversation/responseFileLink.ts';
 import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
-import type { OpenFiles } from '../../state/openFiles.ts';
-import { Store } from '../../state/store.ts';
-import { workspaceRelativeLinkPath } from '../../state/workspacePaths.ts';
+import type { OpenFiles } from '../../state/workbench/openFiles.ts';
+import { Store } from '../../state/store/store.ts';
+import { workspaceRelativeLinkPath } from '../../state/data/workspacePaths.ts';
 import './TextPicture.css';
 
 /** The folder whose pictures a text can show. */

@@ -1,4 +1,4 @@
-import { parseNamedLine } from '../../../protocol/responseFileLink.ts';
+import { parseNamedLine } from '../../../protocol/conversation/responseFileLink.ts';
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
 
 /** The paths of each list, by their last part. */

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { MessageReference } from '../../../protocol/messages.ts';
-import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
-import type { SideTurnLiveUpdate, SideTurnView } from '../../../protocol/sideChats.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import type { MessageReference } from '../../../protocol/conversation/messages.ts';
+import { PLAN_APPROVED_MESSAGE } from '../../../protocol/conversation/plans.ts';
+import type { SideTurnLiveUpdate, SideTurnView } from '../../../protocol/conversation/sideChats.ts';
 import { openPage } from '../../../../testing/pageStore.ts';
 import { SideChat } from './SideChat.ts';
 

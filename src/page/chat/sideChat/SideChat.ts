@@ -1,8 +1,8 @@
-import { isAuthFailure, isChatMode, type ChatMode } from '../../../protocol/conversation.ts';
-import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
-import type { InlineImage, MessageReference, TabMention } from '../../../protocol/messages.ts';
-import type { Off } from '../../../protocol/off.ts';
-import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
+import { isAuthFailure, isChatMode, type ChatMode } from '../../../protocol/conversation/conversation.ts';
+import type { OrvanteelDesktop } from '../../../protocol/bridge/desktopApi.ts';
+import type { InlineImage, MessageReference, TabMention } from '../../../protocol/conversation/messages.ts';
+import type { Off } from '../../../protocol/values/off.ts';
+import { PLAN_APPROVED_MESSAGE } from '../../../protocol/conversation/plans.ts';
 import type {
   SideChatAttachments,
   SideChatEdit,
@@ -10,16 +10,16 @@ import type {
   SideMessage,
   SideTurnLiveUpdate,
   SideTurnView,
-} from '../../../protocol/sideChats.ts';
-import { isObject } from '../../../protocol/values.ts';
+} from '../../../protocol/conversation/sideChats.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { remember } from '../../kit/storage/remember.ts';
 import { sideKeyOf } from '../../kit/storage/sideKeyOf.ts';
 import { storedItems, storedJson } from '../../kit/storage/storedJson.ts';
 import { approvedPlanOf, findPlan } from '../../rows/liveTranscript.ts';
-import { STOP_RESPONSE_FIRST } from '../../state/failures.ts';
-import { isSameData } from '../../state/isSameData.ts';
-import type { ChangedMessage, MessageEdits } from '../../state/messageEdits.ts';
+import { STOP_RESPONSE_FIRST } from '../../state/data/failures.ts';
+import { isSameData } from '../../state/data/isSameData.ts';
+import type { ChangedMessage, MessageEdits } from '../../state/messages/messageEdits.ts';
 import {
   isEditDraft,
   mentionOf,
@@ -27,11 +27,11 @@ import {
   withImages,
   withMention,
   withoutMention,
-} from '../../state/messageDraft.ts';
-import { shareUnchanged } from '../../state/shareUnchanged.ts';
-import { Store } from '../../state/store.ts';
-import type { AppShellState, MessageEdit } from '../../state/appState.ts';
-import type { EditDraft } from '../../state/conversationRecord.ts';
+} from '../../state/messages/messageDraft.ts';
+import { shareUnchanged } from '../../state/data/shareUnchanged.ts';
+import { Store } from '../../state/store/store.ts';
+import type { AppShellState, MessageEdit } from '../../state/data/appState.ts';
+import type { EditDraft } from '../../state/data/conversationRecord.ts';
 import type {
   AskRow,
   ComposerRestoreRequest,

@@ -1,7 +1,7 @@
-import type { Off } from '../../../protocol/off.ts';
+import type { Off } from '../../../protocol/values/off.ts';
 import { sideKeyOf } from '../../kit/storage/sideKeyOf.ts';
-import type { AppStore } from '../../state/appStore.ts';
-import { obstacleToPlan } from '../../state/selectors.ts';
+import type { AppStore } from '../../state/app/appStore.ts';
+import { obstacleToPlan } from '../../state/data/selectors.ts';
 import { KEPT_TEXTS, SideChat } from './SideChat.ts';
 
 /** Those that have been shown since the page began, by their keys. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
 import { questionRow } from '../../rows/promptRows.ts';
 import { continueTurn, NO_TURN, TurnPrompts } from './runningTurn.ts';
 

@@ -1,5 +1,5 @@
-import type { ChatEvent } from '../../../protocol/chatEvent.ts';
-import type { ApprovalPrompt } from '../../../protocol/prompts.ts';
+import type { ChatEvent } from '../../../protocol/conversation/chatEvent.ts';
+import type { ApprovalPrompt } from '../../../protocol/conversation/prompts.ts';
 import { settleConnectCards } from '../../rows/connectCards.ts';
 import { applyChatEvent } from '../../rows/liveTranscript.ts';
 import { applyApprovalRequest } from '../../rows/promptRows.ts';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
-import type { SideMessage } from '../../../protocol/sideChats.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import { PLAN_APPROVED_MESSAGE } from '../../../protocol/conversation/plans.ts';
+import type { SideMessage } from '../../../protocol/conversation/sideChats.ts';
 import { sideChatRows } from './sideChatRows.ts';
 
 const user = (text: string) => ({ role: 'user' as const, text });

@@ -1,6 +1,6 @@
-import type { CanonicalMessage } from '../../../protocol/messages.ts';
-import { PLAN_APPROVED_MESSAGE } from '../../../protocol/plans.ts';
-import type { SideMessage } from '../../../protocol/sideChats.ts';
+import type { CanonicalMessage } from '../../../protocol/conversation/messages.ts';
+import { PLAN_APPROVED_MESSAGE } from '../../../protocol/conversation/plans.ts';
+import type { SideMessage } from '../../../protocol/conversation/sideChats.ts';
 import { historyToRows } from '../../rows/historyRows.ts';
 import { applyPlanDecision } from '../../rows/liveTranscript.ts';
 import type { AskRow, TranscriptRow } from '../../rows/types.ts';

@@ -1,6 +1,6 @@
 import { memo, type ReactNode } from 'react';
 import { Info } from 'lucide-react';
-import type { SlashCatalog } from '../../../protocol/settingsRequests.ts';
+import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { carryOut } from '../../kit/requests/pageActions.ts';
 import { useCommandStatus } from '../cards/backgroundTasks.ts';
@@ -17,7 +17,7 @@ import { TodoListCard } from '../cards/TodoListCard.tsx';
 import { ToolActivityGroup } from '../cards/ToolActivityGroup.tsx';
 import { UsageLimitCard } from '../cards/UsageLimitCard.tsx';
 import { DiffView, linesToFirstChange } from '../code/DiffView.tsx';
-import type { EditDraft } from '../../state/conversationRecord.ts';
+import type { EditDraft } from '../../state/data/conversationRecord.ts';
 import type { FindMentions } from '../composer/useMentionHits.ts';
 import { UserMessageBubble } from '../composer/UserMessageBubble.tsx';
 import { LongText } from '../markdown/LongText.tsx';

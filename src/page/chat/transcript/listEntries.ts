@@ -1,4 +1,4 @@
-import { isSummaryNotice } from '../../../protocol/summaryNotice.ts';
+import { isSummaryNotice } from '../../../protocol/conversation/summaryNotice.ts';
 import type { TranscriptRow } from '../../rows/types.ts';
 import { estimatedHeight, FORK_BANNER_HEIGHT, rowText } from './rowHeights.ts';
 

@@ -1,4 +1,4 @@
-import { textOf } from '../../../protocol/values.ts';
+import { textOf } from '../../../protocol/values/values.ts';
 import type { TranscriptRow } from '../../rows/types.ts';
 
 /** Below each row. */

@@ -1,6 +1,6 @@
 import { useEffect, useMemo, useSyncExternalStore } from 'react';
-import type { Off } from '../../../protocol/off.ts';
-import { isObject } from '../../../protocol/values.ts';
+import type { Off } from '../../../protocol/values/off.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import type { McpToolRow, TranscriptRow } from '../../rows/types.ts';
 
 /** The lists of a result that can name pictures. */

@@ -1,6 +1,6 @@
 import { useEffect, useLayoutEffect, useMemo, useReducer, useState, type RefObject } from 'react';
 import { flushSync } from 'react-dom';
-import type { Off } from '../../../protocol/off.ts';
+import type { Off } from '../../../protocol/values/off.ts';
 import type { Entry, EntrySize, RowEntry } from './listEntries.ts';
 import { rangeInView, ROW_GAP, viewportOf, type Viewport } from './rowHeights.ts';
 

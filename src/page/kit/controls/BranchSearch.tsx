@@ -1,7 +1,7 @@
 import { useState, type MouseEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { GitBranch, Search } from 'lucide-react';
-import type { GitBranchInfo } from '../../../protocol/git.ts';
+import type { GitBranchInfo } from '../../../protocol/workspace/git.ts';
 import { Icon } from './Icon.tsx';
 import { TextField } from './TextField.tsx';
 import { OptionList, WorkspaceOption } from './WorkspaceOption.tsx';

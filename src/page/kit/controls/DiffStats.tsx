@@ -1,4 +1,4 @@
-import type { GitLineStats } from '../../../protocol/git.ts';
+import type { GitLineStats } from '../../../protocol/workspace/git.ts';
 import { classNames } from '../react/classNames.ts';
 import './DiffStats.css';
 

@@ -1,4 +1,4 @@
-import { isSoonDrawn } from '../../../protocol/svgDrawing.ts';
+import { isSoonDrawn } from '../../../protocol/values/svgDrawing.ts';
 
 /** Whether the page may show the picture at this address. Those of the web are judged when they are fetched. */
 export function isSoonDrawnAt(address: string): boolean {

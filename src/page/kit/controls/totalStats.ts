@@ -1,4 +1,4 @@
-import type { GitLineStats } from '../../../protocol/git.ts';
+import type { GitLineStats } from '../../../protocol/workspace/git.ts';
 
 /** The lines of several changes together. Those of a binary file can't be counted; the others still are. */
 export function totalStats(changes: readonly GitLineStats[]): GitLineStats {

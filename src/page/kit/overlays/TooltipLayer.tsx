@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from 'react';
 import { createPortal } from 'react-dom';
-import { cutText } from '../../../protocol/values.ts';
+import { cutText } from '../../../protocol/values/values.ts';
 import { placeTooltip } from './placement.ts';
 import { RevealedNames } from '../text/RevealedName.tsx';
 import { TitleTooltips, type ShownTooltip } from './titleTooltips.ts';

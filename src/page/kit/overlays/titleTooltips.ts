@@ -1,4 +1,4 @@
-import { onOneLine } from '../../../protocol/values.ts';
+import { onOneLine } from '../../../protocol/values/values.ts';
 import type { Edges } from './placement.ts';
 
 const TOOLTIP_DELAY_MS = 500;

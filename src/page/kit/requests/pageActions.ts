@@ -1,4 +1,4 @@
-import type { Off } from '../../../protocol/off.ts';
+import type { Off } from '../../../protocol/values/off.ts';
 
 /** What a row, a field or a card asks of the window around it. */
 export type PageAction =

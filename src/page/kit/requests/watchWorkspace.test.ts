@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from 'vitest';
-import type { WorkspaceChangeEvent } from '../../../protocol/workspaceFiles.ts';
+import type { WorkspaceChangeEvent } from '../../../protocol/workspace/workspaceFiles.ts';
 import { watchWorkspace } from './watchWorkspace.ts';
 
 test('watches a folder again once it is back', async () => {

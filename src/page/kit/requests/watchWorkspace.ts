@@ -1,6 +1,6 @@
-import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
-import type { Off } from '../../../protocol/off.ts';
-import type { WorkspaceChangeEvent } from '../../../protocol/workspaceFiles.ts';
+import type { OrvanteelDesktop } from '../../../protocol/bridge/desktopApi.ts';
+import type { Off } from '../../../protocol/values/off.ts';
+import type { WorkspaceChangeEvent } from '../../../protocol/workspace/workspaceFiles.ts';
 
 type Watching = Pick<OrvanteelDesktop, 'watchWorkspace' | 'unwatchWorkspace' | 'onWorkspaceChanged'>;
 

@@ -1,4 +1,4 @@
-import type { Off } from '../../../protocol/off.ts';
+import type { Off } from '../../../protocol/values/off.ts';
 
 /**
  * The page ends: only what `save` sends before it returns still arrives. The browser gives it half a second, which a busy

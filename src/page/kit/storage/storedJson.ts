@@ -1,4 +1,4 @@
-import { isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { remember } from './remember.ts';
 
 type KeyValueStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;

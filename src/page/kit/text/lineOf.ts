@@ -1,4 +1,4 @@
-import { cutText } from '../../../protocol/values.ts';
+import { cutText } from '../../../protocol/values/values.ts';
 
 /** More than fits into a line of the window. The browser would lay out all of it, whatever is cut off. */
 const MOST_SHOWN = 500;

@@ -1,5 +1,5 @@
 import { ChevronDown, ChevronRight, RotateCw, SquareTerminal } from 'lucide-react';
-import type { CodexAccountEntry, CodexUsageWindow } from '../../../protocol/codexAccounts.ts';
+import type { CodexAccountEntry, CodexUsageWindow } from '../../../protocol/settings/codexAccounts.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import {

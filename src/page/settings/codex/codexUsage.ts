@@ -1,8 +1,8 @@
 import { useEffect } from 'react';
-import type { CodexUsageReading } from '../../../protocol/codexAccounts.ts';
-import { withEntry, withMember } from '../../state/appState.ts';
-import { Store } from '../../state/store.ts';
-import { useStore } from '../../state/useStore.ts';
+import type { CodexUsageReading } from '../../../protocol/settings/codexAccounts.ts';
+import { withEntry, withMember } from '../../state/data/appState.ts';
+import { Store } from '../../state/store/store.ts';
+import { useStore } from '../../state/store/useStore.ts';
 
 const codexUsageMaxAgeMs = 300_000;
 

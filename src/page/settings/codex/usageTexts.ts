@@ -1,4 +1,4 @@
-import type { CodexUsageReading, CodexUsageWindow } from '../../../protocol/codexAccounts.ts';
+import type { CodexUsageReading, CodexUsageWindow } from '../../../protocol/settings/codexAccounts.ts';
 import { relativeTimeText } from '../../kit/text/relativeTime.ts';
 
 const HOUR = 3600;

@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import type { CodexAccountList } from '../../../protocol/codexAccounts.ts';
+import type { CodexAccountList } from '../../../protocol/settings/codexAccounts.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { noteAccountChange, useCodexUsageState } from './codexUsage.ts';
 

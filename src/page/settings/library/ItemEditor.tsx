@@ -1,5 +1,5 @@
 import { useEffect, useRef, type ReactNode, type RefObject } from 'react';
-import type { LibraryKind } from '../../../protocol/settingsRequests.ts';
+import type { LibraryKind } from '../../../protocol/settings/settingsRequests.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { LabelledField } from '../../kit/controls/LabelledField.tsx';
 import { SettingsNote } from '../SettingsCard.tsx';

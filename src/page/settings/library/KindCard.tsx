@@ -1,12 +1,12 @@
 import { memo, useRef, type ReactNode } from 'react';
 import { ChevronDown, FolderGit2, RefreshCw, Trash2, UserRound } from 'lucide-react';
-import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settingsRequests.ts';
+import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settings/settingsRequests.ts';
 import { Button, IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { MenuItem, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
-import { useStore } from '../../state/useStore.ts';
+import { useStore } from '../../state/store/useStore.ts';
 import { ActionError } from '../ActionError.tsx';
 import { SettingsCard } from '../SettingsCard.tsx';
 import { Switch } from '../../kit/controls/Switch.tsx';

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import type { ScopedItem } from '../../../protocol/settingsRequests.ts';
+import type { ScopedItem } from '../../../protocol/settings/settingsRequests.ts';
 import { LibraryItems } from './LibraryItems.ts';
 
 const rule: ScopedItem = {

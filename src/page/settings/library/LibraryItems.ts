@@ -1,8 +1,8 @@
-import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settingsRequests.ts';
+import type { LibraryKind, LibraryScope, ScopedItem } from '../../../protocol/settings/settingsRequests.ts';
 import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { remember } from '../../kit/storage/remember.ts';
 import { hasTexts, putAside, storedJson } from '../../kit/storage/storedJson.ts';
-import { Store } from '../../state/store.ts';
+import { Store } from '../../state/store/store.ts';
 import type { AskSettings } from '../settingsState.ts';
 import { applyCommandName, commandSlugFromPath, kindTexts, scopedItemKinds } from './itemKinds.ts';
 import {

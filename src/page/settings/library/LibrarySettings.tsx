@@ -1,5 +1,5 @@
 import { useEffect, useState } from 'react';
-import { useStore } from '../../state/useStore.ts';
+import { useStore } from '../../state/store/useStore.ts';
 import { SettingsCard, SettingsRow } from '../SettingsCard.tsx';
 import { useSettings, type SettingsTabProps } from '../SettingsScreen.ts';
 import { Switch } from '../../kit/controls/Switch.tsx';

@@ -1,5 +1,5 @@
-import { normalizeCommandSlug } from '../../../protocol/referenceMarkers.ts';
-import type { LibraryKind } from '../../../protocol/settingsRequests.ts';
+import { normalizeCommandSlug } from '../../../protocol/conversation/referenceMarkers.ts';
+import type { LibraryKind } from '../../../protocol/settings/settingsRequests.ts';
 
 interface KindTexts {
   title: string;

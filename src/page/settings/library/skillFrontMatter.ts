@@ -1,4 +1,4 @@
-import { readTextValue, splitFrontMatter } from '../../../protocol/frontMatter.ts';
+import { readTextValue, splitFrontMatter } from '../../../protocol/values/frontMatter.ts';
 
 const CLOSED_BLOCK = /^---\r?\n([\s\S]*?)\r?\n---(?:\r?\n|$)/;
 

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useState } from 'react';
-import type { ThirdPartyDiscovery } from '../../../protocol/settings.ts';
-import type { ExternalSkill } from '../../../protocol/settingsRequests.ts';
+import type { ThirdPartyDiscovery } from '../../../protocol/settings/settings.ts';
+import type { ExternalSkill } from '../../../protocol/settings/settingsRequests.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { useSettings, type SettingsScreen } from '../SettingsScreen.ts';

@@ -1,5 +1,5 @@
 import { useRef, useState, type SubmitEvent } from 'react';
-import type { McpServerConfig } from '../../../protocol/settingsRequests.ts';
+import type { McpServerConfig } from '../../../protocol/settings/settingsRequests.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { LabelledField } from '../../kit/controls/LabelledField.tsx';
 

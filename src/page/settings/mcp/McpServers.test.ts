@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { Store } from '../../state/store.ts';
+import { Store } from '../../state/store/store.ts';
 import type { SettingsOwner } from '../settingsState.ts';
 import { McpServers } from './McpServers.ts';
 

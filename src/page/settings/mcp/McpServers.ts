@@ -3,7 +3,7 @@ import type {
   McpServerStatus,
   ProjectMcpServer,
   SettingsRequests,
-} from '../../../protocol/settingsRequests.ts';
+} from '../../../protocol/settings/settingsRequests.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { withNewStatus } from '../settingsLists.ts';
 import type { McpActivity, SettingsOwner } from '../settingsState.ts';

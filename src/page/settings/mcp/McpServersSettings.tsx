@@ -1,6 +1,6 @@
 import { useEffect, useState } from 'react';
 import { FileJson, RefreshCw } from 'lucide-react';
-import type { McpServerConfig, McpServerStatus } from '../../../protocol/settingsRequests.ts';
+import type { McpServerConfig, McpServerStatus } from '../../../protocol/settings/settingsRequests.ts';
 import { Button, IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { plainErrorText } from '../../kit/text/plainErrorText.ts';

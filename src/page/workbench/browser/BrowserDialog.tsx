@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from 'react';
-import type { PageDialog } from '../../../protocol/guestPage.ts';
+import type { PageDialog } from '../../../protocol/browser/guestPage.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { isGuest } from '../../keyboard/textFields.ts';
 import { TextField } from '../../kit/controls/TextField.tsx';

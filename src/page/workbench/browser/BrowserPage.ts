@@ -1,14 +1,14 @@
-import type { InlineImage } from '../../../protocol/messages.ts';
-import type { GuestElement, GuestElementEvents } from '../../../protocol/guestElement.ts';
-import type { PageDialog, PageDownload } from '../../../protocol/guestPage.ts';
-import type { Off } from '../../../protocol/off.ts';
-import type { Rect } from '../../../protocol/rect.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
+import type { GuestElement, GuestElementEvents } from '../../../protocol/browser/guestElement.ts';
+import type { PageDialog, PageDownload } from '../../../protocol/browser/guestPage.ts';
+import type { Off } from '../../../protocol/values/off.ts';
+import type { Rect } from '../../../protocol/values/rect.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { copyText } from '../../kit/text/useCopy.ts';
-import { BLANK_PAGE } from '../../state/browserTabs.ts';
-import { browserWindow } from '../../state/pageWindow.ts';
-import { Store } from '../../state/store.ts';
+import { BLANK_PAGE } from '../../state/workbench/browserTabs.ts';
+import { browserWindow } from '../../state/store/pageWindow.ts';
+import { Store } from '../../state/store/store.ts';
 import { normalizeAddressInput, originOf, type LoadError } from './address.ts';
 import {
   CLEAR_HIGHLIGHT_SCRIPT,

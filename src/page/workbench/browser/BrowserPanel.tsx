@@ -9,8 +9,8 @@ import {
   type RefObject,
 } from 'react';
 import { CircleAlert, Globe } from 'lucide-react';
-import type { BrowserViewport } from '../../../protocol/browser.ts';
-import type { InlineImage } from '../../../protocol/messages.ts';
+import type { BrowserViewport } from '../../../protocol/browser/browser.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { classNames } from '../../kit/react/classNames.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
@@ -19,7 +19,7 @@ import type { Size } from '../../kit/overlays/placement.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
 import { isGuest } from '../../keyboard/textFields.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
-import { BLANK_PAGE } from '../../state/browserTabs.ts';
+import { BLANK_PAGE } from '../../state/workbench/browserTabs.ts';
 import { describeLoadError, loadErrorTitle, type LoadError } from './address.ts';
 import { BrowserDialog } from './BrowserDialog.tsx';
 import { BrowserPage, type Guest, type SentElement } from './BrowserPage.ts';

@@ -1,7 +1,7 @@
-import type { InlineImage } from '../../../protocol/messages.ts';
-import { maxImages, takesImages } from '../../state/selectors.ts';
-import { useAppStore } from '../../state/useApp.ts';
-import type { BrowserTab } from '../../state/workbenchTabs.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
+import { maxImages, takesImages } from '../../state/data/selectors.ts';
+import { useAppStore } from '../../state/app/useApp.ts';
+import type { BrowserTab } from '../../state/data/workbenchTabs.ts';
 import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { BrowserErrorBoundary } from './BrowserErrorBoundary.tsx';
 import { BrowserPanel } from './BrowserPanel.tsx';

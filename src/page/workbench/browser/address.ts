@@ -1,5 +1,5 @@
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
-import { BLANK_PAGE } from '../../state/browserTabs.ts';
+import { BLANK_PAGE } from '../../state/workbench/browserTabs.ts';
 
 const LOCAL_ADDRESS = /^(localhost|127\.0\.0\.1|0\.0\.0\.0)(:\d+)?([/?#].*)?$/i;
 const ADDRESS_WITH_PORT = /^[\w.-]+:\d+([/?#].*)?$/;

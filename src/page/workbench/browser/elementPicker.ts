@@ -1,4 +1,4 @@
-import type { Rect } from '../../../protocol/rect.ts';
+import type { Rect } from '../../../protocol/values/rect.ts';
 
 /** What a page tells of the element that was clicked. */
 export interface PickedElement {

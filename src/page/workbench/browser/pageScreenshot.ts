@@ -1,5 +1,5 @@
-import type { InlineImage } from '../../../protocol/messages.ts';
-import type { Rect } from '../../../protocol/rect.ts';
+import type { InlineImage } from '../../../protocol/conversation/messages.ts';
+import type { Rect } from '../../../protocol/values/rect.ts';
 import { imageOfDataUrl, prepareImageAttachment } from '../../chat/editor/imageAttachment.ts';
 import type { Size } from '../../kit/overlays/placement.ts';
 

@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react';
-import type { BrowserControlState } from '../../../protocol/browser.ts';
+import type { BrowserControlState } from '../../../protocol/browser/browser.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
-import { shareUnchanged } from '../../state/shareUnchanged.ts';
+import { shareUnchanged } from '../../state/data/shareUnchanged.ts';
 
 export interface BrowserAutomation {
   /** Null until it is known. */

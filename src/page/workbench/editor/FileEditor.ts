@@ -23,7 +23,7 @@ import { basicSetup } from 'codemirror';
 import { focusAsked } from '../../keyboard/askedFocus.ts';
 import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { begunMessage, focusComposer } from '../../keyboard/typeToComposer.ts';
-import { isMarkdownPath } from '../../state/workbenchTabs.ts';
+import { isMarkdownPath } from '../../state/data/workbenchTabs.ts';
 import { editorLanguageFor, indentationOf } from './editorLanguage.ts';
 import { EDITOR_HIGHLIGHT_STYLE, EDITOR_THEME } from './editorTheme.ts';
 import { changeTextForm, keptTextForm } from './keptTextForm.ts';

@@ -1,13 +1,13 @@
 import { lazy, Suspense, useRef, useState, type ReactNode } from 'react';
-import { lastPathSegment } from '../../../protocol/workbench.ts';
-import type { ResponseFileLink } from '../../../protocol/responseFileLink.ts';
-import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
+import { lastPathSegment } from '../../../protocol/workspace/workbench.ts';
+import type { ResponseFileLink } from '../../../protocol/conversation/responseFileLink.ts';
+import type { FilePreview } from '../../../protocol/workspace/workspaceFiles.ts';
 import { classifyContextTarget, type ContextTarget } from '../../kit/overlays/contextTarget.ts';
 import { PanelNote } from '../../kit/controls/PanelNote.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { TextContextMenu } from '../../kit/overlays/TextContextMenu.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
-import { isMarkdownPath } from '../../state/workbenchTabs.ts';
+import { isMarkdownPath } from '../../state/data/workbenchTabs.ts';
 import type { EditorLocation } from './FileEditor.ts';
 import { ImagePreview, type PreviewedImage } from './ImagePreview.tsx';
 import { useAskedFocus } from '../../keyboard/askedFocus.ts';

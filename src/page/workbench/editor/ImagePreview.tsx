@@ -1,5 +1,5 @@
 import { useMemo, useState } from 'react';
-import type { FilePreview } from '../../../protocol/workspaceFiles.ts';
+import type { FilePreview } from '../../../protocol/workspace/workspaceFiles.ts';
 import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
 import { isSoonDrawnAt } from '../../kit/controls/isSoonDrawnAt.ts';
 import { PanelNote } from '../../kit/controls/PanelNote.tsx';

@@ -7,14 +7,17 @@ import {
   type MouseEvent,
 } from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
-import { splitFrontMatter } from '../../../protocol/frontMatter.ts';
-import { parseResponseFileLink, type ResponseFileLink } from '../../../protocol/responseFileLink.ts';
+import { splitFrontMatter } from '../../../protocol/values/frontMatter.ts';
+import {
+  parseResponseFileLink,
+  type ResponseFileLink,
+} from '../../../protocol/conversation/responseFileLink.ts';
 import { fileHref } from '../../chat/cards/FileLink.tsx';
 import { CodeBlock } from '../../chat/code/CodeBlock.tsx';
 import { codeBlockOf, Markdown } from '../../chat/markdown/Markdown.tsx';
 import { MissingPicture, PictureFolder, TextPicture } from '../../chat/markdown/TextPicture.tsx';
 import { isWebAddress, openExternal } from '../../kit/requests/openExternal.ts';
-import { pathFromDocument } from '../../state/workspacePaths.ts';
+import { pathFromDocument } from '../../state/data/workspacePaths.ts';
 import type { EditorLocation } from './FileEditor.ts';
 import { useAskedFocus } from '../../keyboard/askedFocus.ts';
 import './MarkdownPreview.css';

@@ -9,7 +9,7 @@ import { sql } from '@codemirror/lang-sql';
 import { xml } from '@codemirror/lang-xml';
 import { yaml } from '@codemirror/lang-yaml';
 import type { LanguageSupport } from '@codemirror/language';
-import { lastPathSegment } from '../../../protocol/workbench.ts';
+import { lastPathSegment } from '../../../protocol/workspace/workbench.ts';
 
 const languages: [extensions: string, language: () => LanguageSupport][] = [
   ['js mjs cjs', () => javascript()],

@@ -1,5 +1,5 @@
 import { Copy, FilePlus, FileText, FolderOpen, FolderPlus, Pencil, Trash2 } from 'lucide-react';
-import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
+import type { WorkspaceEntry } from '../../../protocol/workspace/workspaceFiles.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { MenuItem, MenuSeparator } from '../../kit/overlays/PopupMenu.tsx';
 import { copyText } from '../../kit/text/useCopy.ts';

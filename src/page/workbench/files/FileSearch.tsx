@@ -6,7 +6,7 @@ import { hasGoneOn } from '../../keyboard/lastInput.ts';
 import { SEARCH_FILES_SHORTCUT_LABEL } from '../../keyboard/shortcutLabels.ts';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { SearchField } from '../../kit/controls/SearchField.tsx';
-import type { FileSearchRequest } from '../../state/workbenchTabs.ts';
+import type { FileSearchRequest } from '../../state/data/workbenchTabs.ts';
 import { FileHitList } from './FileHitList.tsx';
 import { TextSearchResults } from './TextSearchResults.tsx';
 import { useFileHits } from './useFileHits.ts';

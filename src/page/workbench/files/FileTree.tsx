@@ -1,6 +1,6 @@
 import { memo, useEffect, useRef, useSyncExternalStore, type SyntheticEvent } from 'react';
 import { ChevronRight } from 'lucide-react';
-import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
+import type { WorkspaceEntry } from '../../../protocol/workspace/workspaceFiles.ts';
 import { begunMessage } from '../../keyboard/typeToComposer.ts';
 import { classNames } from '../../kit/react/classNames.ts';
 import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';

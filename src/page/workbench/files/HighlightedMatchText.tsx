@@ -1,5 +1,5 @@
 import type { ReactNode } from 'react';
-import type { LinePreview } from '../../../protocol/workspaceFiles.ts';
+import type { LinePreview } from '../../../protocol/workspace/workspaceFiles.ts';
 
 export function HighlightedMatchText({ text, ranges }: LinePreview) {
   const parts: ReactNode[] = [];

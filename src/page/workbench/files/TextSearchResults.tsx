@@ -1,6 +1,10 @@
 import { useMemo, useState } from 'react';
 import { ChevronRight } from 'lucide-react';
-import type { TextSearchFile, TextSearchMatch, TextSearchResult } from '../../../protocol/workspaceFiles.ts';
+import type {
+  TextSearchFile,
+  TextSearchMatch,
+  TextSearchResult,
+} from '../../../protocol/workspace/workspaceFiles.ts';
 import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { RevealedName } from '../../kit/text/RevealedName.tsx';

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
+import type { WorkspaceEntry } from '../../../protocol/workspace/workspaceFiles.ts';
 import { WorkspaceTree } from './WorkspaceTree.ts';
 
 test("a folder that can't be listed is closed again and explained until the next try, not shown as empty", async () => {

@@ -1,10 +1,10 @@
-import type { WorkspaceEntry } from '../../../protocol/workspaceFiles.ts';
-import type { OrvanteelDesktop } from '../../../protocol/desktopApi.ts';
-import type { Off } from '../../../protocol/off.ts';
+import type { WorkspaceEntry } from '../../../protocol/workspace/workspaceFiles.ts';
+import type { OrvanteelDesktop } from '../../../protocol/bridge/desktopApi.ts';
+import type { Off } from '../../../protocol/values/off.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import type { TreePlace } from '../../kit/controls/Tree.tsx';
-import { Store } from '../../state/store.ts';
-import { movedPath } from '../../state/workspacePaths.ts';
+import { Store } from '../../state/store/store.ts';
+import { movedPath } from '../../state/data/workspacePaths.ts';
 
 export interface TreeRow extends TreePlace {
   entry: WorkspaceEntry;

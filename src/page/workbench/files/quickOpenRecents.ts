@@ -1,4 +1,4 @@
-import { isObject } from '../../../protocol/values.ts';
+import { isObject } from '../../../protocol/values/values.ts';
 import { remember } from '../../kit/storage/remember.ts';
 import { storedJson } from '../../kit/storage/storedJson.ts';
 

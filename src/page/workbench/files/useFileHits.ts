@@ -1,5 +1,5 @@
 import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
-import type { QuickOpenHit } from '../../../protocol/workspaceFiles.ts';
+import type { QuickOpenHit } from '../../../protocol/workspace/workspaceFiles.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from './quickOpenRecents.ts';
 import { useSearch, type SearchOutcome } from './useSearch.ts';

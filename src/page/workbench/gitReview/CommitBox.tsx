@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef } from 'react';
-import { partlyStagedEntries, stagedEntries, type GitChangeEntry } from '../../../protocol/git.ts';
+import { partlyStagedEntries, stagedEntries, type GitChangeEntry } from '../../../protocol/workspace/git.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { PRIMARY_SHORTCUT_PREFIX } from '../../keyboard/shortcutLabels.ts';
 import type { GitReview, GitReviewState } from './GitReview.ts';

@@ -1,6 +1,6 @@
 import { memo, useMemo } from 'react';
-import type { GitFileDiff } from '../../../protocol/git.ts';
-import { escapeHtml } from '../../../protocol/values.ts';
+import type { GitFileDiff } from '../../../protocol/workspace/git.ts';
+import { escapeHtml } from '../../../protocol/values/values.ts';
 import { HighlightedCode } from '../../chat/code/HighlightedCode.tsx';
 import { languageOfPath } from '../../chat/code/languageOfPath.ts';
 import { useHighlightedLines } from '../../chat/code/useHighlightedLines.ts';

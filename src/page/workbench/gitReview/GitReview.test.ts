@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { GitChangeEntry, GitChangesSnapshot } from '../../../protocol/git.ts';
+import type { GitChangeEntry, GitChangesSnapshot } from '../../../protocol/workspace/git.ts';
 import { GitReview, type GitReviewHost, type GitReviewServices } from './GitReview.ts';
 
 /** Letters as git gives them: "M " is staged, " M" isn't. */

@@ -1,4 +1,4 @@
-import type { OrvanteelDesktop, OrvanteelWindow } from '../../../protocol/desktopApi.ts';
+import type { OrvanteelDesktop, OrvanteelWindow } from '../../../protocol/bridge/desktopApi.ts';
 import {
   commitMessageKey,
   isConflict,
@@ -13,12 +13,12 @@ import {
   type GitIndexAction,
   type GitOperation,
   type GitSyncAction,
-} from '../../../protocol/git.ts';
+} from '../../../protocol/workspace/git.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { remember } from '../../kit/storage/remember.ts';
-import { shareUnchanged } from '../../state/shareUnchanged.ts';
-import { Store } from '../../state/store.ts';
+import { shareUnchanged } from '../../state/data/shareUnchanged.ts';
+import { Store } from '../../state/store/store.ts';
 import { readRecentBranches, rememberRecentBranch } from './branches.ts';
 import { isInScope } from './reviewedFiles.ts';
 

@@ -14,7 +14,7 @@ import {
   partlyStagedEntries,
   type GitChangesSnapshot,
   type GitOperation,
-} from '../../../protocol/git.ts';
+} from '../../../protocol/workspace/git.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { Check, ChevronDown, ChevronRight, FileText, Minus, Plus, Undo2 } from 'lucide-react';
-import type { GitFileDiff } from '../../../protocol/git.ts';
+import type { GitFileDiff } from '../../../protocol/workspace/git.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Badge } from '../../kit/controls/Badge.tsx';
 import { DiffStats } from '../../kit/controls/DiffStats.tsx';

@@ -10,7 +10,7 @@ import {
   Square,
   Undo2,
 } from 'lucide-react';
-import type { GitSyncAction } from '../../../protocol/git.ts';
+import type { GitSyncAction } from '../../../protocol/workspace/git.ts';
 import { BranchSearch } from '../../kit/controls/BranchSearch.tsx';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { DiffStats } from '../../kit/controls/DiffStats.tsx';

@@ -1,5 +1,5 @@
-import type { GitBranchInfo, GitChangesSnapshot } from '../../../protocol/git.ts';
-import { isFilledText } from '../../../protocol/values.ts';
+import type { GitBranchInfo, GitChangesSnapshot } from '../../../protocol/workspace/git.ts';
+import { isFilledText } from '../../../protocol/values/values.ts';
 import { remember } from '../../kit/storage/remember.ts';
 import { storedJson } from '../../kit/storage/storedJson.ts';
 

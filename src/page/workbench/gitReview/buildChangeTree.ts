@@ -1,4 +1,4 @@
-import { compareNames } from '../../../protocol/nameOrder.ts';
+import { compareNames } from '../../../protocol/values/nameOrder.ts';
 import type { TreePlace } from '../../kit/controls/Tree.tsx';
 import type { ReviewedFile } from './reviewedFiles.ts';
 

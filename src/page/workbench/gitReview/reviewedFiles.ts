@@ -6,7 +6,7 @@ import {
   type GitDiffScope,
   type GitIndexAction,
   type GitLineStats,
-} from '../../../protocol/git.ts';
+} from '../../../protocol/workspace/git.ts';
 import { totalStats } from '../../kit/controls/totalStats.ts';
 
 export const SCOPES: readonly GitDiffScope[] = ['uncommitted', 'staged', 'unstaged'];

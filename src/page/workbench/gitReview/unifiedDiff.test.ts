@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { GitFileDiff } from '../../../protocol/git.ts';
+import type { GitFileDiff } from '../../../protocol/workspace/git.ts';
 import { parseUnifiedDiff } from './unifiedDiff.ts';
 
 const file = (diff: string, kind: GitFileDiff['kind'] = 'diff'): GitFileDiff => ({

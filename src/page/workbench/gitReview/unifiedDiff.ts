@@ -1,4 +1,4 @@
-import type { GitFileDiff } from '../../../protocol/git.ts';
+import type { GitFileDiff } from '../../../protocol/workspace/git.ts';
 
 /** A line as it is shown. */
 export type GitDiffRow =

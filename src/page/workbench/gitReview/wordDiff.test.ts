@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { escapeHtml } from '../../../protocol/values.ts';
+import { escapeHtml } from '../../../protocol/values/values.ts';
 import type { GitDiffRow } from './unifiedDiff.ts';
 import { markDiffWords, pairChangedLines, wordDiff } from './wordDiff.ts';
 

@@ -1,7 +1,7 @@
 import { useEffect, useId, useMemo, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { Globe, Search } from 'lucide-react';
-import type { GitLineStats } from '../../../protocol/git.ts';
-import { lastPathSegment } from '../../../protocol/workbench.ts';
+import type { GitLineStats } from '../../../protocol/workspace/git.ts';
+import { lastPathSegment } from '../../../protocol/workspace/workbench.ts';
 import { classNames } from '../../kit/react/classNames.ts';
 import { DiffStats } from '../../kit/controls/DiffStats.tsx';
 import { FileTypeIcon } from '../../kit/controls/FileTypeIcon.tsx';
@@ -10,7 +10,7 @@ import { oneAtATime } from '../../kit/requests/oneAtATime.ts';
 import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import { TextField } from '../../kit/controls/TextField.tsx';
 import { totalStats } from '../../kit/controls/totalStats.ts';
-import { useApp, useAppStore } from '../../state/useApp.ts';
+import { useApp, useAppStore } from '../../state/app/useApp.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from '../files/quickOpenRecents.ts';
 import { useSearch } from '../files/useSearch.ts';
 import { newTabs, TAB_ICONS } from '../newTabs.ts';

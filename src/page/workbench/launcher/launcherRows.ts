@@ -1,4 +1,4 @@
-import type { QuickOpenHit } from '../../../protocol/workspaceFiles.ts';
+import type { QuickOpenHit } from '../../../protocol/workspace/workspaceFiles.ts';
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
 
 /** What the typed text can mean. */

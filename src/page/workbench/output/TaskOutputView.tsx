@@ -1,6 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
 import { Square } from 'lucide-react';
-import { taskFailure, taskOutcome, type BackgroundTaskState } from '../../../protocol/backgroundTasks.ts';
+import {
+  taskFailure,
+  taskOutcome,
+  type BackgroundTaskState,
+} from '../../../protocol/workspace/backgroundTasks.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { StatusDot, type DotStatus } from '../../kit/controls/StatusDot.tsx';

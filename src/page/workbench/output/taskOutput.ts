@@ -1,4 +1,4 @@
-import type { BackgroundTaskOutput } from '../../../protocol/backgroundTasks.ts';
+import type { BackgroundTaskOutput } from '../../../protocol/workspace/backgroundTasks.ts';
 
 const TASK_OUTPUT_MAX_CHARS = 400_000;
 /** With more left to read, what comes next would be gone again at once: then only the end is read. */

@@ -1,14 +1,14 @@
 import { useCallback, useEffect, useLayoutEffect, useReducer, useRef, useState } from 'react';
 import { ChevronDown, Plus, SquareTerminal } from 'lucide-react';
-import type { TerminalRecord } from '../../../protocol/terminals.ts';
-import { lastPathSegment } from '../../../protocol/workbench.ts';
+import type { TerminalRecord } from '../../../protocol/workspace/terminals.ts';
+import { lastPathSegment } from '../../../protocol/workspace/workbench.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { classNames } from '../../kit/react/classNames.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { MenuItem, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
-import { useAppStore } from '../../state/useApp.ts';
+import { useAppStore } from '../../state/app/useApp.ts';
 import { PanelTab } from '../PanelTab.tsx';
 import { PanelTabList } from '../PanelTabList.tsx';
 import { AwaitedTerminal } from './AwaitedTerminal.ts';

@@ -3,7 +3,7 @@ import { Unicode11Addon } from '@xterm/addon-unicode11';
 import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ILinkHandler } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
-import { matchPaneShortcut } from '../../../protocol/paneShortcuts.ts';
+import { matchPaneShortcut } from '../../../protocol/workspace/paneShortcuts.ts';
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import { isReadAloud, rememberReadAloud, saysReadAloud } from '../../kit/text/readAloud.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';

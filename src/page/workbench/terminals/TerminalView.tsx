@@ -1,10 +1,10 @@
 import { useEffect, useLayoutEffect, useRef, useState } from 'react';
-import type { TerminalRecord } from '../../../protocol/terminals.ts';
+import type { TerminalRecord } from '../../../protocol/workspace/terminals.ts';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { copyText } from '../../kit/text/useCopy.ts';
-import { useAppStore } from '../../state/useApp.ts';
+import { useAppStore } from '../../state/app/useApp.ts';
 import type { TerminalSurface } from './TerminalSurface.ts';
 import './TerminalView.css';
 

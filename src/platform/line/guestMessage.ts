@@ -1,0 +1,51 @@
+import type { KeyInput } from '../../protocol/browser/guestPage.ts';
+
+/** Longer addresses are neither loaded nor told of: a page may give itself one of a million letters at every moment. */
+export const LONGEST_ADDRESS = 16_384;
+/** Of a page's icon, whose address may hold the picture itself. */
+export const LONGEST_ICON_ADDRESS = 200_000;
+
+/** What the script inside guest pages tells the main process. */
+export type GuestMessage =
+  /** The application's own key, which the page never saw. */
+  | { kind: 'taken'; key: KeyInput }
+  /** A key on which the browser would act, and which the page left alone. */
+  | { kind: 'left'; key: LeftKey }
+  /** `at` by `Date.now()`. */
+  | { kind: 'input'; input: UserInput; at: number }
+  /** Of the top document; without an icon when it names none. */
+  | { kind: 'head'; title: string; icon?: string }
+  | { kind: 'window'; url: string }
+  /** It wants to be closed. */
+  | { kind: 'close' }
+  /** The browser asks for a security key or an account, in a dialog that covers the application, or no longer does. */
+  | { kind: 'credential'; asks: boolean }
+  /** The user has clicked on an address for mail. */
+  | { kind: 'mail'; url: string };
+
+/** `key` is what the key writes. */
+export type LeftKey = KeyInput & { key: string };
+
+export type UserInput = 'keyboard' | 'mouseDown' | 'mouseWheel' | 'contextMenu' | 'other';
+
+/** What only the element can do. */
+export type GuestCommand = 'reload' | 'renew' | 'answer' | 'refuse' | 'press';
+
+/** What it finds in one frame. */
+export interface FoundInFrame {
+  matches: number;
+  /** The first match at or below the upper edge of what is visible. */
+  next: number;
+}
+
+export type LoadFailure = { code: number; description: string; url: string; mainFrame: boolean };
+
+/** What the element in the application's page knows of its guest; travels with every event. */
+export interface GuestState {
+  url: string;
+  title: string;
+  showsFailure: boolean;
+  posted: boolean;
+  canGoBack: boolean;
+  canGoForward: boolean;
+}

@@ -33,9 +33,14 @@ const layers = {
   'src/core/tools': ['consent', 'search', 'files', 'shell', 'calls'],
   'src/core/workspace': ['files', 'git', 'search', 'terminals'],
   'src/core/chat': ['conversations', 'runs', 'sideChats'],
+  'src/platform': ['line', 'system', 'updates', 'browser', 'window', 'guests', 'inPage', 'inGuest'],
+  'src/protocol': ['values', 'workspace', 'conversation', 'settings', 'browser', 'bridge'],
   'src/page': ['keyboard', 'kit', 'rows', 'state', 'chat', 'workbench', 'settings', 'plugins', 'app'],
   'src/page/kit': ['react', 'storage', 'text', 'requests', 'scrolling', 'controls', 'overlays'],
+  'src/page/state': ['data', 'store', 'messages', 'runs', 'workbench', 'app'],
 };
+/** What stands beside the rooms and joins them. All else there is for all of them. */
+const joinsRooms = { 'src/platform': ['index', 'application'] };
 const folders = Object.keys(mayImport);
 
 const betweenFolders = [
@@ -52,6 +57,12 @@ const betweenFolders = [
     from: ['./src/platform/inPage', './src/platform/inGuest'],
     message: 'These scripts run in a page; the main process reaches them through src/platform.',
   },
+  ...['inPage', 'inGuest'].map(name => ({
+    target: `./src/platform/${name}`,
+    from: './src/platform',
+    except: [name, 'line'],
+    message: 'These scripts run in a page, and share only src/platform/line with the main process.',
+  })),
 ];
 const betweenLayers = Object.entries(layers).flatMap(([top, names]) =>
   names.slice(0, -1).map((name, place) => ({
@@ -63,7 +74,7 @@ const betweenLayers = Object.entries(layers).flatMap(([top, names]) =>
 const besideRooms = Object.entries(layers)
   .filter(([top]) => !['src/core', 'src/page'].includes(top))
   .map(([top, names]) => ({
-    target: `./${top}/*`,
+    target: `./${top}/${joinsRooms[top] ? `!(${joinsRooms[top].join('|')}).ts` : '*'}`,
     from: names.map(name => `./${top}/${name}`),
     message: `What stands in ${top} itself is for all its folders, and may import none of them.`,
   }));

@@ -108,9 +108,21 @@ export function BrowserPanel(props: BrowserPanelProps) {
       if (wish && !wasInPage.current) wish.focus();
       else if (!page.focus()) focusAll(addressRef.current);
     };
+    const focusAgain = () => {
+      const { activeElement } = document;
+      if (isGuest(activeElement) && !panelRef.current!.contains(activeElement)) focus();
+    };
+    const leaving = new AbortController();
     // While the mouse is being pressed, the browser would mix up who has the focus, and move it again with the next press.
-    const timer = setTimeout(focus);
-    return () => clearTimeout(timer);
+    const timer = setTimeout(() => {
+      focus();
+      // The menu that it was chosen from has given the focus back to a page in another tab, which may tell that only now.
+      addEventListener('blur', focusAgain, { once: true, signal: leaving.signal });
+    });
+    return () => {
+      clearTimeout(timer);
+      leaving.abort();
+    };
   }, [page, active, takesFocus, wasInPage]);
   useEffect(() => {
     // A page that is put away would leave the screen black.

@@ -77,6 +77,20 @@ test('whoever writes and presses a button elsewhere writes on where they were', 
   expect(await message(app)).toBe('Half a b c d e f gh');
 });
 
+test('after a look at the folders, the next words stand in the field that was begun', async () => {
+  const app = await openConversation();
+  await app.click('button', 'Search');
+  await app.type('textbox', 'Search conversations', 'the');
+  await app.click('button', 'Open Folder');
+  await app.waitFor('dialog', 'Open repository');
+  await app.press('Escape');
+  await app.waitForGone('dialog', 'Open repository');
+  await write(app, ' tide');
+  await expect
+    .poll(() => app.findAll('textbox', 'Search conversations'))
+    .toMatchObject([{ value: 'the tide' }]);
+});
+
 test('in a narrow window, too, the next words stand in the message that was begun', async () => {
   const app = await openConversation();
   await app.resize(900, 720);

@@ -83,9 +83,13 @@ export class Stage {
         this.#open.splice(this.#open.indexOf(entry), 1);
         this.#tellBusy();
         dialog.remove();
-        // The browser gives the focus back by itself, but for frames.
-        if (focusedBefore instanceof HTMLElement && document.activeElement === document.body)
-          focusedBefore.focus();
+        if (focusedBefore instanceof HTMLElement) {
+          // The browser gives the focus back by itself, but to a field without its caret, so that what is typed next goes
+          // nowhere, and to no frame.
+          if (document.activeElement === focusedBefore && focusedBefore.matches('input, textarea'))
+            focusedBefore.blur();
+          if (document.activeElement === document.body) focusedBefore.focus({ preventScroll: true });
+        }
         resolve();
       });
     });

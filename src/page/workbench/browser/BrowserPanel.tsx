@@ -8,6 +8,7 @@ import {
   type ComponentProps,
   type RefObject,
 } from 'react';
+import { flushSync } from 'react-dom';
 import { CircleAlert, Globe } from 'lucide-react';
 import type { BrowserViewport } from '../../../protocol/browser/browser.ts';
 import type { InlineImage } from '../../../protocol/conversation/messages.ts';
@@ -95,8 +96,9 @@ export function BrowserPanel(props: BrowserPanelProps) {
   const isHeld = !state.isPicking && control?.viewId === tabId && !control.blocked;
 
   const openSearch = useCallback(() => {
-    page.openSearch();
-    requestAnimationFrame(() => focusAll(searchRef.current));
+    // At once: a web page that has the keyboard back from the menu would now and then keep it from a field that comes later.
+    flushSync(page.openSearch);
+    focusAll(searchRef.current);
   }, [page]);
 
   const { takesFocus } = props;

@@ -1461,7 +1461,6 @@ test("a form that is withdrawn during a side chat's reply leaves the window", as
     edited: false,
     emit() {},
     save: async () => session,
-    keepUntold() {},
   };
   chat.service.turn(turn => turn.reply('Hi'));
   await chat.engine.runChat({ sessionId: session.id, requestId: 'side', text: 'Hello' }, { side });

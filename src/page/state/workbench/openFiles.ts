@@ -1,4 +1,8 @@
-import { OVERTAKEN_FILE, type WorkspaceChangeEvent } from '../../../protocol/workspace/workspaceFiles.ts';
+import {
+  OVERTAKEN_FILE,
+  type FilePreview,
+  type WorkspaceChangeEvent,
+} from '../../../protocol/workspace/workspaceFiles.ts';
 import type { Off } from '../../../protocol/values/off.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { watchWorkspace } from '../../kit/requests/watchWorkspace.ts';
@@ -94,9 +98,10 @@ export class OpenFiles {
     return this.#edited.has(tabId);
   }
 
-  /** Never over what is typed. False when it can't be read. */
-  async showDiskText(id: string, tab: FileTab): Promise<boolean> {
-    const preview = await this.read(id, placeOf(tab));
+  /** Never over what is typed. False when it can't be read. One that was read just now isn't read again: a press on its link lets
+   *  the page do that only once. */
+  async showDiskText(id: string, tab: FileTab, justRead?: FilePreview): Promise<boolean> {
+    const preview = justRead ?? (await this.read(id, placeOf(tab)));
     if (preview) this.#app.workbench.change(workbench => takeFileRead(workbench, tab, preview), id);
     return preview !== undefined;
   }

@@ -148,13 +148,17 @@ test('a file outside the workspace has one tab, whatever link leads to it', asyn
 
 test('a link to an open file outside the workspace shows what stands there by now, and never over what is typed', async () => {
   let content: string | undefined = 'run 1';
+  let isPressed = false;
   const { app } = await openPage([{ id: 'a' }], {
     readReferenceFile: () => {
-      if (content === undefined) throw new Error('ENOENT');
+      // Each press lets the page read the file once.
+      if (!isPressed || content === undefined) throw new Error('ENOENT');
+      isPressed = false;
       return file('/home/me/x.log', content);
     },
   });
   const press = async (path: string) => {
+    isPressed = true;
     app.workbench.openFileInWorkbench(path);
     await settled();
     const { tabs, error } = currentWorkbench(app.get())!;

@@ -418,7 +418,7 @@ export class Workbench {
       const known = this.#app.recordOf(id).workbench?.tabs.find(({ id }) => id === openId);
       // Outside the workspace, nobody has told of changes.
       const isOutside = known?.kind === 'file' && known.externalPath !== undefined;
-      const isReadable = !isOutside || (await this.#app.files.showDiskText(id, known));
+      const isReadable = !isOutside || (await this.#app.files.showDiskText(id, known, tab?.preview));
       // Meanwhile the user may have gone on to another conversation.
       if (id !== workbenchId(this.#app.get())) return;
       this.change(workbench => {

@@ -119,6 +119,17 @@ test('a press beside a half-written message neither selects, sends nor scrolls i
   expect(await message(app)).toBe('Half a b');
 });
 
+test('Enter after a press beside half an answer does not send it', async () => {
+  const app = await openConversation();
+  await sendMessage(app, 'Ask me');
+  await app.click('button', 'Other (please specify)');
+  await write(app, 'Half');
+  await app.click('button', 'Collapse harbour');
+  await app.press('Enter');
+  await write(app, ' a');
+  expect(await app.findAll('textbox', 'Type your answer…')).toMatchObject([{ value: 'Half a' }]);
+});
+
 test('the buttons beside the address lead into the page, and from there back to it', async () => {
   const site = await startSite((_, response) =>
     response

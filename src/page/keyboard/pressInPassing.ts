@@ -149,7 +149,8 @@ function giveBack() {
   givingBack = undefined;
   if (!passing?.writer) return;
   const { pressed, writer, leavesMessage } = passing;
-  if (leavesMessage) expectStrayEnter();
+  // It would also send half an answer.
+  if (leavesMessage || writer.closest(QUESTIONS)) expectStrayEnter();
   if (focusedBefore() !== writer) return;
   if (isGuest(writer)) pressed.focus({ preventScroll: true });
   if (isGuest(writer) && writer === document.activeElement) writer.blur();

@@ -130,6 +130,18 @@ test('Enter after a press beside half an answer does not send it', async () => {
   expect(await app.findAll('textbox', 'Type your answer…')).toMatchObject([{ value: 'Half a' }]);
 });
 
+test('Escape after a press beside a message that is being changed keeps the change', async () => {
+  const app = await openConversation();
+  await app.click('button', 'Edit message');
+  await write(app, ' now');
+  await app.click('button', 'Collapse harbour');
+  await app.press('Escape');
+  await write(app, ' a');
+  expect(await app.text('textbox', /^Edit message/)).toMatch(/now\sa$/);
+  await app.press('Escape');
+  await app.waitForGone('textbox', /^Edit message/);
+});
+
 test('the buttons beside the address lead into the page, and from there back to it', async () => {
   const site = await startSite((_, response) =>
     response

@@ -18,7 +18,9 @@ const DRAGGED = 'a[href], [draggable="true"]';
 /** Whoever comes here from elsewhere goes on with the agent. */
 const CONVERSATION = '.transcript, .chat-error-column, .webview-composer, .welcome';
 const MESSAGE = '.chat-input';
-const COMPOSER = '.chat-composer, .edit-message';
+/** A message that was sent before and is being changed. */
+const EDIT = '.edit-message';
+const COMPOSER = `.chat-composer, ${EDIT}`;
 /** Used by keys once they are pressed. */
 const QUESTIONS = '.questions-card';
 
@@ -179,7 +181,8 @@ function onKey(event: KeyboardEvent) {
   if (scrolls) scrollConversation(last.writer!, key);
   else if (key === 'Escape' && last.pressed.closest(SEARCH))
     last.pressed.closest(SEARCH)!.querySelector<HTMLElement>('[name="close"]')?.click();
-  else return;
+  // It would throw away what was changed.
+  else if (key !== 'Escape' || !last.writer!.closest(EDIT)) return;
   event.preventDefault();
   event.stopPropagation();
 }

@@ -98,12 +98,16 @@ export class OpenFiles {
     return this.#edited.has(tabId);
   }
 
-  /** Never over what is typed. False when it can't be read. One that was read just now isn't read again: a press on its link lets
+  /** Never over what is typed. Answers why it can't be read. One that was read just now isn't read again: a press on its link lets
    *  the page do that only once. */
-  async showDiskText(id: string, tab: FileTab, justRead?: FilePreview): Promise<boolean> {
-    const preview = justRead ?? (await this.read(id, placeOf(tab)));
-    if (preview) this.#app.workbench.change(workbench => takeFileRead(workbench, tab, preview), id);
-    return preview !== undefined;
+  async showDiskText(id: string, tab: FileTab, justRead?: FilePreview): Promise<string> {
+    try {
+      const preview = justRead ?? (await this.#readWritten(id, placeOf(tab)));
+      this.#app.workbench.change(workbench => takeFileRead(workbench, tab, preview), id);
+      return '';
+    } catch (error) {
+      return invokeErrorMessage(error, 'Failed to read the file.');
+    }
   }
 
   /** The user wants it saved. Where others have changed the file meanwhile, they decide which text stays. */
@@ -122,7 +126,7 @@ export class OpenFiles {
     do {
       const before = this.#tab(id, tabId);
       if (!before || unsavableReason(before)) return;
-      const onDisk = await this.#readNow(id, placeOf(before));
+      const onDisk = await this.#readNow(id, placeOf(before)).catch(() => undefined);
       // It has failed for another reason.
       if (!onDisk || onDisk.content === (replaces ?? before.savedContent)) return;
       const hasWaited = await window.untilQuestionFits();
@@ -286,7 +290,11 @@ export class OpenFiles {
   }
 
   /** Undefined when it has gone, or isn't to be read any more. */
-  async read(sessionId: string, file: FilePlace) {
+  read(sessionId: string, file: FilePlace) {
+    return this.#readWritten(sessionId, file).catch(() => undefined);
+  }
+
+  async #readWritten(sessionId: string, file: FilePlace) {
     const { externalPath: path, workspaceRoot, relativePath } = file;
     // What is being written is what the user wants to see, not what stood there before.
     await this.#writes.get(path ? externalFileTabId(path) : fileTabId(workspaceRoot, relativePath));
@@ -295,10 +303,9 @@ export class OpenFiles {
 
   #readNow(sessionId: string, { externalPath: path, workspaceRoot, relativePath, isEdited }: FilePlace) {
     const { desktop } = this.#app;
-    const preview = path
+    return path
       ? desktop.readReferenceFile({ sessionId, path, isEdited })
       : desktop.readWorkspaceFile({ workspaceRoot, relativePath, isEdited });
-    return preview.catch(() => undefined);
   }
 
   /** The open files of the workspace that have changed. */

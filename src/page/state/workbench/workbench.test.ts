@@ -152,13 +152,14 @@ test('a link to an open file outside the workspace shows what stands there by no
   const { app } = await openPage([{ id: 'a' }], {
     readReferenceFile: () => {
       // Each press lets the page read the file once.
-      if (!isPressed || content === undefined) throw new Error('ENOENT');
+      if (!isPressed) throw new Error(EXTERNAL_FILE_REFUSALS.unlinked);
       isPressed = false;
+      if (content === undefined) throw new Error('ENOENT');
       return file('/home/me/x.log', content);
     },
   });
-  const press = async (path: string) => {
-    isPressed = true;
+  const press = async (path: string, isInReply = true) => {
+    isPressed = isInReply;
     app.workbench.openFileInWorkbench(path);
     await settled();
     const { tabs, error } = currentWorkbench(app.get())!;
@@ -169,6 +170,8 @@ test('a link to an open file outside the workspace shows what stands there by no
   expect(await press('/home/me/x.log')).toEqual(['run 2', 2, undefined]);
   content = 'run 3';
   expect(await press('~/x.log')).toEqual(['run 3', 2, undefined]);
+  // From a document it is only shown.
+  expect(await press('/home/me/x.log', false)).toEqual(['run 3', 2, undefined]);
   content = undefined;
   expect(await press('/home/me/x.log')).toEqual(['run 3', 2, 'Failed to open the file.']);
   app.files.edit('file:external:/home/me/x.log', 'typed');

@@ -418,7 +418,7 @@ export class Workbench {
       const known = this.#app.recordOf(id).workbench?.tabs.find(({ id }) => id === openId);
       // Outside the workspace, nobody has told of changes.
       const isOutside = known?.kind === 'file' && known.externalPath !== undefined;
-      const isReadable = !isOutside || (await this.#app.files.showDiskText(id, known, tab?.preview));
+      const refusal = isOutside ? await this.#app.files.showDiskText(id, known, tab?.preview) : '';
       // Meanwhile the user may have gone on to another conversation.
       if (id !== workbenchId(this.#app.get())) return;
       this.change(workbench => {
@@ -432,7 +432,8 @@ export class Workbench {
         const lineToShow = { tabId: openId, line, askedAt };
         return { ...changeTab(opened, 'file', openId, { mode: 'source' }), lineToShow };
       });
-      if (!isReadable) this.fail('', failure);
+      // A link in a document leads there, too, but lets nobody read it anew.
+      if (refusal && refusal !== EXTERNAL_FILE_REFUSALS.unlinked) this.fail('', failure);
     } catch (error) {
       const change = await openFolder?.();
       if (id !== workbenchId(this.#app.get())) return;

@@ -1,5 +1,5 @@
-import { lstat, type Stats } from 'node:fs';
-import { open, readlink } from 'node:fs/promises';
+import fs, { type Stats } from 'node:fs';
+import { readlink } from 'node:fs/promises';
 import { promisify } from 'node:util';
 import type { GitLineStats } from '../../../protocol/workspace/git.ts';
 import { resolveWorkspacePath } from '../files/workspaceFiles.ts';
@@ -9,8 +9,13 @@ const LINE_FEED = 10;
 const FILES_COUNTED_AT_ONCE = 8;
 /** Whose counts are kept. */
 const MOST_WORKSPACES = 8;
-/** Takes half of the time that the function of `node:fs/promises` takes; a project can have many thousands of files. */
-const readStatus = promisify(lstat);
+/** They take half of the time that those of `node:fs/promises` take; a project can have many thousands of files. */
+const [lstat, open, read, close] = [
+  promisify(fs.lstat),
+  promisify(fs.open),
+  promisify(fs.read),
+  promisify(fs.close),
+];
 
 interface CountedFile {
   /** Another one once the file is written again. */
@@ -56,7 +61,7 @@ function countedFilesOf(workspaceRoot: string) {
 
 async function countFile(workspaceRoot: string, relativePath: string, counted: Map<string, CountedFile>) {
   const path = resolveWorkspacePath(workspaceRoot, relativePath);
-  const status = await readStatus(path);
+  const status = await lstat(path);
   const isLasting = hasLastingStamp(status);
   const stamp = stampOf(status);
   const known = counted.get(relativePath);
@@ -82,13 +87,13 @@ async function countLines(path: string, status: Stats): Promise<GitLineStats> {
 }
 
 async function countLinesOfFile(path: string, size: number): Promise<GitLineStats> {
-  const file = await open(path);
+  const file = await open(path, 'r');
   try {
     const block = Buffer.allocUnsafe(Math.min(size, BLOCK_BYTES));
     let additions = 0;
     let lastByte = LINE_FEED;
     for (let position = 0; position < size;) {
-      const { bytesRead } = await file.read(block, 0, Math.min(block.length, size - position), position);
+      const { bytesRead } = await read(file, block, 0, Math.min(block.length, size - position), position);
       if (bytesRead === 0) break;
       const bytes = block.subarray(0, bytesRead);
       if (bytes.includes(0)) return { additions: 0, deletions: 0, binary: true };
@@ -99,6 +104,6 @@ async function countLinesOfFile(path: string, size: number): Promise<GitLineStat
     // The last line may have no end.
     return { additions: additions + (lastByte === LINE_FEED ? 0 : 1), deletions: 0 };
   } finally {
-    await file.close();
+    await close(file);
   }
 }

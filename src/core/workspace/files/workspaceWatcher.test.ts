@@ -85,6 +85,17 @@ test('tells now and then of what is written all the time, and everything once it
   await vi.advanceTimersByTimeAsync(1000);
   await until(() => events.length === 5);
   expect(events[4]).toEqual({ ...told, changedPaths: [steady], isKnown: true });
+
+  // Whoever reads all of them anew at each telling would be busy with nothing else.
+  observed.length = 0;
+  const many = Array.from({ length: 1500 }, (_, index) => join(root, `${index}.txt`));
+  await Promise.all(many.map(path => writeFile(path, '')));
+  await until(() => new Set(observed).size === many.length);
+  await writeFor(steady, 4000, 400);
+  expect(events).toHaveLength(5);
+  await writeFor(steady, 800, 400);
+  await until(() => events.length === 6);
+  expect(events[5]).toMatchObject({ isUnderWay: true });
 });
 
 test.runIf(process.platform === 'linux')(

@@ -15,6 +15,8 @@ const QUIET_MS = 1000;
 /** Some programs never leave it quiet. What has waited this long is told at their next pause… */
 const LONG_WAIT_MS = 3000;
 const PAUSE_MS = 100;
+/** …later if many have come, as each telling makes others read all of them anew… */
+const WAIT_PER_CHANGE_MS = 1;
 /** …or without any. */
 const LONGEST_WAIT_MS = 30_000;
 /** Whoever asks for a watch has read the folder a moment before, and the times of files can be a little behind. */
@@ -197,7 +199,8 @@ export class WorkspaceWatcher {
       timers[moment] = setTimeout(() => void this.#report(record, moment), delay).unref();
     };
     reportIn(QUIET_MS, 'quiet');
-    reportIn(Math.max(PAUSE_MS, record.untoldSince + LONG_WAIT_MS - now), 'pause');
+    const longWait = LONG_WAIT_MS + record.untoldPaths.size * WAIT_PER_CHANGE_MS;
+    reportIn(Math.max(PAUSE_MS, record.untoldSince + longWait - now), 'pause');
     if (!timers.late) reportIn(LONGEST_WAIT_MS, 'late');
   }
 

@@ -1,5 +1,6 @@
-import { readFile, writeFile } from 'node:fs/promises';
+import { readFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { repositoryWith } from '../../../../testing/gitRepository.ts';
 import { commitGitChanges, switchGitBranch, syncGitBranch, updateGitIndex } from './gitActions.ts';
@@ -53,6 +54,25 @@ test('lists the changes below the workspace with their line counts', async () =>
   ]);
   const { entries } = await getGitChanges(join(root, 'sub'));
   expect(entries.flatMap(({ previousPath }) => previousPath ?? [])).toEqual(['old.txt']);
+});
+
+test('finds among thousands of new files those that were written again', async () => {
+  const names = Array.from({ length: 1500 }, (_, index) => `${index}.txt`);
+  const { root } = await repositoryWith({});
+  for (const name of names) await writeFile(join(root, name), 'a\n');
+  const countsOf = async () => {
+    const { entries } = await getGitChanges(root);
+    return new Map(entries.map(({ relativePath, unstagedStats }) => [relativePath, unstagedStats.additions]));
+  };
+  const before = new Map(names.map(name => [name, 1]));
+  // What was written a moment ago isn't remembered yet.
+  await delay(100);
+  await countsOf();
+  expect(await countsOf()).toEqual(before);
+  await writeFile(join(root, '7.txt'), '\n\n');
+  await rm(join(root, '8.txt'));
+  before.delete('8.txt');
+  expect(await countsOf()).toEqual(before.set('7.txt', 2));
 });
 
 test('counts the lines of a new file anew when it was written again, and only then', async () => {

@@ -1,6 +1,7 @@
 import fs, { type Stats } from 'node:fs';
 import { readlink } from 'node:fs/promises';
 import { promisify } from 'node:util';
+import { Worker } from 'node:worker_threads';
 import type { GitLineStats } from '../../../protocol/workspace/git.ts';
 import { resolveWorkspacePath } from '../files/workspaceFiles.ts';
 
@@ -9,6 +10,8 @@ const LINE_FEED = 10;
 const FILES_COUNTED_AT_ONCE = 8;
 /** Whose counts are kept. */
 const MOST_WORKSPACES = 8;
+/** From so many on, a thread is started to look at them. */
+const MANY_FILES = 1000;
 /** They take half of the time that those of `node:fs/promises` take; a project can have many thousands of files. */
 const [lstat, open, read, close] = [
   promisify(fs.lstat),
@@ -16,6 +19,9 @@ const [lstat, open, read, close] = [
   promisify(fs.read),
   promisify(fs.close),
 ];
+
+/** What tells a file from one that was written since. */
+type Status = Pick<Stats, 'ino' | 'size' | 'mtimeMs' | 'ctimeMs'>;
 
 interface CountedFile {
   /** Another one once the file is written again. */
@@ -33,12 +39,13 @@ const countedByWorkspace = new Map<string, Map<string, CountedFile>>();
  */
 export async function countNewLines(workspaceRoot: string, relativePaths: string[]): Promise<GitLineStats[]> {
   const counted = countedFilesOf(workspaceRoot);
+  const unchanged = await findUnchanged(workspaceRoot, relativePaths, counted);
   const statsByIndex: GitLineStats[] = [];
   const waiting = relativePaths.entries();
   const countNext = async () => {
     // All workers take from the same iterator.
     for (const [index, relativePath] of waiting) {
-      const counting = countFile(workspaceRoot, relativePath, counted);
+      const counting = unchanged.get(relativePath) ?? countFile(workspaceRoot, relativePath, counted);
       statsByIndex[index] = await counting.catch(() => ({ additions: 0, deletions: 0 }));
     }
   };
@@ -59,6 +66,45 @@ function countedFilesOf(workspaceRoot: string) {
   return counted;
 }
 
+/** The counts that still hold, if there are many. Nothing is looked for among a few. */
+async function findUnchanged(root: string, relativePaths: string[], counted: Map<string, CountedFile>) {
+  const known = relativePaths.flatMap(path => {
+    const file = counted.get(path);
+    return file ? { path, ...file } : [];
+  });
+  if (known.length < MANY_FILES) return new Map<string, Promise<GitLineStats>>();
+  const folder = resolveWorkspacePath(root, '.');
+  const statuses = await statusOfMany(known.map(({ path }) => `${folder}/${path}`));
+  const unchanged = known.filter(
+    ({ stamp }, index) => stamp === (statuses[index] && stampOf(statuses[index])),
+  );
+  return new Map(unchanged.map(({ path, stats }) => [path, stats]));
+}
+
+/** In a thread of its own, which may wait for each file, that takes a third of the time. */
+function statusOfMany(paths: string[]): Promise<(Status | undefined)[]> {
+  return new Promise((resolve, reject) => {
+    new Worker(`(${lookAtFiles})()`, { eval: true, workerData: paths, execArgv: [] })
+      .once('message', resolve)
+      .once('error', reject);
+  });
+}
+
+/** Runs in the thread, which gets nothing but its text. */
+function lookAtFiles() {
+  const { lstatSync } = process.getBuiltinModule('node:fs');
+  const { parentPort, workerData } = process.getBuiltinModule('node:worker_threads');
+  const look = (path: string): Status | undefined => {
+    try {
+      const { ino, size, mtimeMs, ctimeMs } = lstatSync(path);
+      return { ino, size, mtimeMs, ctimeMs };
+    } catch {
+      return undefined;
+    }
+  };
+  parentPort!.postMessage(workerData.map(look));
+}
+
 async function countFile(workspaceRoot: string, relativePath: string, counted: Map<string, CountedFile>) {
   const path = resolveWorkspacePath(workspaceRoot, relativePath);
   const status = await lstat(path);
@@ -75,7 +121,7 @@ async function countFile(workspaceRoot: string, relativePath: string, counted: M
   return stats;
 }
 
-const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Stats) => [ino, size, mtimeMs, ctimeMs].join(' ');
+const stampOf = ({ ino, size, mtimeMs, ctimeMs }: Status) => [ino, size, mtimeMs, ctimeMs].join(' ');
 
 /** Written again within the same step of the disk's clock, a file keeps its stamp. Some disks know only each other second. */
 const hasLastingStamp = ({ ctimeMs }: Stats) => Date.now() - ctimeMs > (ctimeMs % 1000 === 0 ? 2000 : 50);

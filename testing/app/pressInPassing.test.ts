@@ -77,6 +77,22 @@ test('whoever writes and presses a button elsewhere writes on where they were', 
   expect(await message(app)).toBe('Half a b c d e f gh');
 });
 
+test('a space after the settings opens them again only for who works by keyboard', async () => {
+  const app = await sharedApp();
+  await openProject(app, 'harbour');
+  const settings = app.within('dialog', 'Settings');
+  await app.click('textbox', /^Message/);
+  await app.click('button', 'Settings');
+  await settings.click('button', 'Close');
+  await write(app, ' a');
+  expect(await message(app)).toBe(' a');
+  await app.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Settings"]')!.focus());
+  await app.press('Enter');
+  await settings.click('button', 'Close');
+  await app.press(' ');
+  await app.waitFor('dialog', 'Settings');
+});
+
 test('after a look at the folders, the next words stand in the field that was begun', async () => {
   const app = await openConversation();
   await app.click('button', 'Search');

@@ -10,7 +10,7 @@ import { isGuest, isTextField, TEXT_FIELD } from './textFields.ts';
 const BUTTON =
   ':is(button, summary, a[href], label:has([type="checkbox"]), [role="button"], [role="tab"], [data-clickable], [draggable="true"], .splitter, .cm-gutters):not([role="treeitem"], [role="menubar"] *)';
 /** Take the keyboard from nobody, not even from whoever reads. */
-const BAR = '.header-bar, .terminal-dock-bar, .splitter';
+const BAR = '.header-bar, .terminal-dock-bar, .account-box, .splitter';
 const SPLITTER = '.splitter';
 /** Without the default of their press there would be no drag. */
 const DRAGGED = 'a[href], [draggable="true"]';

@@ -152,13 +152,19 @@ test('the page that the agent opens comes also if its user presses into it befor
   onTestFinished(() => site.stop());
   const opening = use('browser_navigate', { url: `${site.address}/pressed` });
   await expect.poll(() => asked).toContain('/pressed');
-  const at = await app.evaluate(() => {
-    const { x, y } = document.querySelector('orvanteel-guest')!.getBoundingClientRect();
-    return { x: x + 90, y: y + 90, button: 'left', clickCount: 1 };
-  });
-  for (const type of ['mousePressed', 'mouseReleased'])
-    await app.session.send('Input.dispatchMouseEvent', { type, ...at });
-  expect(await opening).toBe('The user took over the browser.');
+  let answerToAgent: unknown;
+  void opening.then(text => (answerToAgent = text));
+  const press = async () => {
+    const at = await app.evaluate(() => {
+      const { x, y } = document.querySelector('orvanteel-guest')!.getBoundingClientRect();
+      return { x: x + 90, y: y + 90, button: 'left', clickCount: 1 };
+    });
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await app.session.send('Input.dispatchMouseEvent', { type, ...at });
+    return answerToAgent;
+  };
+  // Until it has drawn something, the page hears of no press.
+  await expect.poll(press).toBe('The user took over the browser.');
   answer();
   await app.waitFor('tab', 'Came /pressed');
   await finish();

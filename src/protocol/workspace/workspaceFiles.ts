@@ -59,8 +59,8 @@ export interface WorkspaceChangeEvent {
   changedPaths: string[];
   /** More is being written, so a file that is missing may be about to come back. All is told again once things are quiet. */
   isUnderWay?: true;
-  /** Things are quiet, and all of it was told while it was under way. */
-  isKnown?: true;
+  /** Whoever lists all files or all changes has been told before, or will be later, as many come at once. */
+  isForFilesOnly?: true;
   /** The folder was deleted, moved or replaced, or can't be watched any more. This watch tells nothing from now on. */
   isOver?: true;
 }

@@ -84,18 +84,25 @@ test('tells now and then of what is written all the time, and everything once it
   await until(() => events.length === 4);
   await vi.advanceTimersByTimeAsync(1000);
   await until(() => events.length === 5);
-  expect(events[4]).toEqual({ ...told, changedPaths: [steady], isKnown: true });
+  expect(events[4]).toEqual({ ...told, changedPaths: [steady], isForFilesOnly: true });
 
-  // Whoever reads all of them anew at each telling would be busy with nothing else.
+  // Of many, only the files themselves are read again so soon.
   observed.length = 0;
-  const many = Array.from({ length: 1500 }, (_, index) => join(root, `${index}.txt`));
+  const many = Array.from({ length: 5000 }, (_, index) => join(root, `${index}.txt`));
   await Promise.all(many.map(path => writeFile(path, '')));
   await until(() => new Set(observed).size === many.length);
-  await writeFor(steady, 4000, 400);
-  expect(events).toHaveLength(5);
-  await writeFor(steady, 800, 400);
+  await writeFor(steady, 3200, 400);
   await until(() => events.length === 6);
-  expect(events[5]).toMatchObject({ isUnderWay: true });
+  expect(events[5]).toMatchObject({ isUnderWay: true, isForFilesOnly: true });
+  await writeFor(steady, 3200, 400);
+  await until(() => events.length === 7);
+  expect(events[6]).toEqual({ ...told, changedPaths: [steady], isUnderWay: true });
+  await writeFor(steady, 3200, 400);
+  await until(() => events.length === 8);
+  expect(events[7]).toMatchObject({ isForFilesOnly: true });
+  await vi.advanceTimersByTimeAsync(1000);
+  await until(() => events.length === 9);
+  expect(events[8]).not.toHaveProperty('isForFilesOnly');
 });
 
 test.runIf(process.platform === 'linux')(

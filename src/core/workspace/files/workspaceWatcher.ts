@@ -15,10 +15,10 @@ const QUIET_MS = 1000;
 /** Some programs never leave it quiet. What has waited this long is told at their next pause… */
 const LONG_WAIT_MS = 3000;
 const PAUSE_MS = 100;
-/** …later if many have come, as each telling makes others read all of them anew… */
-const WAIT_PER_CHANGE_MS = 1;
 /** …or without any. */
 const LONGEST_WAIT_MS = 30_000;
+/** Meanwhile whoever lists them all, and reads that anew each time, rests the longer the more there are. */
+const REST_PER_CHANGE_MS = 1;
 /** Whoever asks for a watch has read the folder a moment before, and the times of files can be a little behind. */
 const READ_BEFORE_MS = 500;
 /** Changes below folders of these names, at any depth, never concern a search for files. */
@@ -27,7 +27,7 @@ const NEVER_SEARCHED = ['.git', '.orvanteel'];
 /** When changes are told: things are quiet, they pause after a long time, or have not done that for too long. */
 type Moment = 'quiet' | 'pause' | 'late';
 
-type ChangeState = Pick<WorkspaceChangeEvent, 'isUnderWay' | 'isKnown' | 'isOver'>;
+type ChangeState = Pick<WorkspaceChangeEvent, 'isUnderWay' | 'isForFilesOnly' | 'isOver'>;
 
 /** What is watched for all subscribers of one folder. */
 interface WatchRecord {
@@ -45,6 +45,10 @@ interface WatchRecord {
   untoldPaths: Set<string>;
   /** When the first of those came, by `performance.now()`. */
   untoldSince: number;
+  /** When whoever lists all changes was told last, or else when the first one came, by `performance.now()`. */
+  listedAt: number;
+  /** What was told since then is still to be listed. */
+  isListBehind: boolean;
   timers: Partial<Record<Moment, NodeJS.Timeout>>;
   error?: Error;
 }
@@ -131,6 +135,8 @@ export class WorkspaceWatcher {
       changedPaths: new Set(),
       untoldPaths: new Set(),
       untoldSince: 0,
+      listedAt: 0,
+      isListBehind: false,
       timers: {},
     };
     try {
@@ -176,6 +182,7 @@ export class WorkspaceWatcher {
       }
       if (record.generated.names.includes(names[0]!)) return;
     }
+    if (record.changedPaths.size === 0) record.listedAt = performance.now();
     record.changedPaths.add(path);
     record.untoldPaths.add(path);
     // Until everything is watched, nobody has subscribed.
@@ -199,8 +206,7 @@ export class WorkspaceWatcher {
       timers[moment] = setTimeout(() => void this.#report(record, moment), delay).unref();
     };
     reportIn(QUIET_MS, 'quiet');
-    const longWait = LONG_WAIT_MS + record.untoldPaths.size * WAIT_PER_CHANGE_MS;
-    reportIn(Math.max(PAUSE_MS, record.untoldSince + longWait - now), 'pause');
+    reportIn(Math.max(PAUSE_MS, record.untoldSince + LONG_WAIT_MS - now), 'pause');
     if (!timers.late) reportIn(LONGEST_WAIT_MS, 'late');
   }
 
@@ -214,14 +220,28 @@ export class WorkspaceWatcher {
     const hasMore = quiet !== record.timers.quiet;
     if (hasMore && moment !== 'late') return;
     const { untoldPaths } = record;
-    if (moment === 'quiet') this.#tellAll(record, untoldPaths.size === 0 ? { isKnown: true } : {});
-    // Another moment may have come during that look.
-    else if (untoldPaths.size > 0) this.#tell(record, untoldPaths, { isUnderWay: true });
+    if (moment === 'quiet') {
+      const isKnown = untoldPaths.size === 0 && !record.isListBehind;
+      this.#tellAll(record, isKnown ? { isForFilesOnly: true } : {});
+      // Another moment may have come during that look.
+    } else if (untoldPaths.size > 0) this.#tellMeanwhile(record);
   }
 
   #tellAll(record: WatchRecord, state: ChangeState) {
     this.#tell(record, record.changedPaths, state);
     record.changedPaths.clear();
+    record.isListBehind = false;
+  }
+
+  #tellMeanwhile(record: WatchRecord) {
+    const now = performance.now();
+    const rest = Math.min(record.changedPaths.size * REST_PER_CHANGE_MS, LONGEST_WAIT_MS);
+    record.isListBehind = now - record.listedAt < rest;
+    if (!record.isListBehind) record.listedAt = now;
+    this.#tell(record, record.untoldPaths, {
+      isUnderWay: true,
+      ...(record.isListBehind && { isForFilesOnly: true }),
+    });
   }
 
   #tell(record: WatchRecord, paths: Set<string>, state: ChangeState) {

@@ -74,7 +74,8 @@ async function findUnchanged(root: string, relativePaths: string[], counted: Map
   });
   if (known.length < MANY_FILES) return new Map<string, Promise<GitLineStats>>();
   const folder = resolveWorkspacePath(root, '.');
-  const statuses = await statusOfMany(known.map(({ path }) => `${folder}/${path}`));
+  // If the system allows no further thread, all are looked at below.
+  const statuses = await statusOfMany(known.map(({ path }) => `${folder}/${path}`)).catch(() => []);
   const unchanged = known.filter(
     ({ stamp }, index) => stamp === (statuses[index] && stampOf(statuses[index])),
   );

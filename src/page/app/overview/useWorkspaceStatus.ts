@@ -64,8 +64,8 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
   useEffect(
     () =>
       watched && hasBegun
-        ? watchWorkspace(orvanteelDesktop, workspaceRoot, ({ isKnown }) => {
-            if (!isKnown) void refresh();
+        ? watchWorkspace(orvanteelDesktop, workspaceRoot, ({ isForFilesOnly }) => {
+            if (!isForFilesOnly) void refresh();
           })
         : undefined,
     [watched, hasBegun, workspaceRoot, refresh],

@@ -265,8 +265,8 @@ export class OpenFiles {
     );
   };
 
-  readonly #onWorkspaceChanged = ({ changedPaths, isUnderWay, isKnown }: WorkspaceChangeEvent) => {
-    if (!isKnown) this.noteChanges();
+  readonly #onWorkspaceChanged = ({ changedPaths, isUnderWay, isForFilesOnly }: WorkspaceChangeEvent) => {
+    if (!isForFilesOnly) this.noteChanges();
     const paths = changedPaths.map(path => path.replaceAll('\\', '/'));
     const concerns = (relativePath: string) => {
       // Of a folder that was moved, nobody tells what was in it.

@@ -135,6 +135,31 @@ test('a press beside a half-written message neither selects, sends nor scrolls i
   expect(await message(app)).toBe('Half a b');
 });
 
+test('Enter pressed twice in a dialog or a menu does not send the message that is written on', async () => {
+  const app = await openConversation();
+  await app.type('textbox', /^Message/, 'Half');
+  await app.click('button', /^Where is the wind/, { button: 'right' });
+  await app.click('menuitem', /^Rename/);
+  await app.waitFor('dialog', 'Rename conversation');
+  for (const key of ['Enter', 'Enter']) await app.press(key);
+  await app.click('button', /^Where is the wind/, { button: 'right' });
+  await app.waitFor('menu');
+  for (const key of ['ArrowDown', 'Enter', 'Enter']) await app.press(key);
+  await write(app, ' a');
+  expect(await message(app)).toBe('Half a');
+});
+
+test('who reads and opens a menu from a bar twice does not open it with the next space', async () => {
+  const app = await sharedApp();
+  await openProject(app, 'harbour');
+  await app.click('heading', /^What should we work on/);
+  for (let press = 0; press < 2; press++) await app.click('button', /^(Sign in|Account)/);
+  await app.waitForGone('menu');
+  await app.press(' ');
+  await sleep(100);
+  expect(await app.findAll('menu')).toEqual([]);
+});
+
 test('Enter after a press beside half an answer does not send it', async () => {
   const app = await openConversation();
   await sendMessage(app, 'Ask me');

@@ -134,6 +134,9 @@ export function focusedBefore(layer?: Element): Element | null {
   return isTaken ? passing.writer : activeElement;
 }
 
+/** What the mouse has just pressed without the keyboard going there, and whether its user was writing a message elsewhere. */
+export const pressedInPassing = (): Pick<Press, 'pressed' | 'leavesMessage'> | null => passing;
+
 /** From the address, the buttons beside it lead into the page. */
 function leaveAddress() {
   const toolbar = passing?.writer?.closest('.browser-toolbar');

@@ -149,17 +149,6 @@ test('Enter pressed twice in a dialog or a menu does not send the message that i
   expect(await message(app)).toBe('Half a');
 });
 
-test('who reads and opens a menu from a bar twice does not open it with the next space', async () => {
-  const app = await sharedApp();
-  await openProject(app, 'harbour');
-  await app.click('heading', /^What should we work on/);
-  for (let press = 0; press < 2; press++) await app.click('button', /^(Sign in|Account)/);
-  await app.waitForGone('menu');
-  await app.press(' ');
-  await sleep(100);
-  expect(await app.findAll('menu')).toEqual([]);
-});
-
 test('Enter after a press beside half an answer does not send it', async () => {
   const app = await openConversation();
   await sendMessage(app, 'Ask me');

@@ -134,8 +134,8 @@ export function focusedBefore(layer?: Element): Element | null {
   return isTaken ? passing.writer : activeElement;
 }
 
-/** What the mouse has just pressed without the keyboard going there, and whether its user was writing a message elsewhere. */
-export const pressedInPassing = (): Pick<Press, 'pressed' | 'leavesMessage'> | null => passing;
+/** Whether somebody was writing a message until the last press of the mouse, which was elsewhere. */
+export const hasLeftMessage = () => passing?.leavesMessage === true;
 
 /** From the address, the buttons beside it lead into the page. */
 function leaveAddress() {

@@ -36,11 +36,6 @@ export function expectStrayEnter() {
   if (lastKey !== 'Escape') returnedAt = performance.now();
 }
 
-/** The same for what may have been closed with any key. */
-export function expectSecondEnter() {
-  if (lastKey === 'Enter') expectStrayEnter();
-}
-
 /** To be called before a key sends anything. True when it was an Enter for a button that has just gone, or for a search that
  *  nothing has begun; it does nothing then. */
 export function takeStrayEnter(event: KeyboardEvent): boolean {

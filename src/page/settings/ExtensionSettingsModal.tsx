@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/controls/Button.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
+import { expectStrayEnter } from '../keyboard/strayEnter.ts';
 import { PanelErrorBoundary } from '../kit/controls/PanelErrorBoundary.tsx';
 import { showModal } from '../kit/overlays/showModal.ts';
 import { SettingsView, type SettingsViewProps } from './SettingsView.tsx';
@@ -19,7 +20,10 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
     if (!open) return;
     const close = showModal(dialog);
     dialog.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
-    return () => void close();
+    return () => {
+      close();
+      expectStrayEnter();
+    };
   }, [open]);
 
   return (

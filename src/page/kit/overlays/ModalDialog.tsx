@@ -1,5 +1,6 @@
 import { useLayoutEffect, useRef, type ComponentProps, type ReactNode } from 'react';
 import { createPortal } from 'react-dom';
+import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { classNames } from '../react/classNames.ts';
 import { RevealedName } from '../text/RevealedName.tsx';
 import { showModal } from './showModal.ts';
@@ -37,6 +38,7 @@ export function ModalDialog({
     return () => {
       // What it asked about may be gone from its list; whoever works by keyboard goes on with the next.
       if (!close()) neighbour?.querySelector('button')?.focus();
+      expectStrayEnter();
     };
   }, []);
 

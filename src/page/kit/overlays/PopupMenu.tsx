@@ -11,8 +11,8 @@ import { Check } from 'lucide-react';
 import { classNames } from '../react/classNames.ts';
 import { Icon } from '../controls/Icon.tsx';
 import { keepFromPage } from '../../keyboard/keepFromPage.ts';
-import { focusedBefore, pressedInPassing } from '../../keyboard/pressInPassing.ts';
-import { expectSecondEnter } from '../../keyboard/strayEnter.ts';
+import { focusedBefore, hasLeftMessage } from '../../keyboard/pressInPassing.ts';
+import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { isGuest, isWritable } from '../../keyboard/textFields.ts';
 import { placeMenu, type Point } from './placement.ts';
 import { useLatest } from '../react/useLatest.ts';
@@ -65,7 +65,7 @@ export function PopupMenu({
   useLayoutEffect(() => {
     const frame = frameRef.current!;
     const before = focusedBefore(frame);
-    const passed = pressedInPassing();
+    const isFromMessage = hasLeftMessage();
     cameFromPage.current = isGuest(before);
     // A search field in the menu may have taken it already.
     if (!frame.contains(document.activeElement)) frame.focus({ preventScroll: true });
@@ -76,10 +76,8 @@ export function PopupMenu({
       // Who wrote when they pressed the trigger writes on.
       const wasWriting = before && isWritable(before) && !frame.contains(before);
       if (isGuest(before)) keepFromPage();
-      if (passed?.leavesMessage) expectSecondEnter();
+      if (isFromMessage) expectStrayEnter();
       if (wasWriting) returnFocus(before, latestTrigger.current);
-      // The next space would press it again.
-      else if (passed && passed.pressed === latestTrigger.current) returnFocus(before);
       else returnFocus(latestTrigger.current, before);
     };
     return giveFocusBack;

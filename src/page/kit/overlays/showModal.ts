@@ -1,5 +1,4 @@
 import { focusedBefore } from '../../keyboard/pressInPassing.ts';
-import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 
 /** Shows the dialog above everything. The answered function closes it and gives the focus back, or answers false when what
  *  had it is gone. */
@@ -12,7 +11,6 @@ export function showModal(dialog: HTMLDialogElement): () => boolean {
     dialog.close();
     if (!before?.isConnected) return false;
     if (before instanceof HTMLElement) before.focus({ preventScroll: true });
-    expectStrayEnter();
     return true;
   };
 }

@@ -373,7 +373,7 @@ function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTa
     <GitReviewPanel
       workspaceRoot={workspaceRoot}
       workspaceName={workspaceName}
-      refreshToken={useApp(state => state.workspaceVersion)}
+      refreshToken={useApp(state => state.changesVersion)}
       agentRunning={useApp(isProjectRunning)}
       hasUnsavedEditorChanges={workbench.tabs.some(
         other => other.kind === 'file' && other.workspaceRoot === workspaceRoot && hasUnsavedChanges(other),
@@ -394,7 +394,7 @@ function Launcher() {
     <WorkbenchLauncher
       key={root}
       workspaceRoot={root}
-      refreshToken={useApp(state => state.workspaceVersion)}
+      refreshToken={useApp(state => state.changesVersion)}
       onOpenUrl={url => browserTabs.open({ url })}
       onOpenFile={path => void workbench.openWorkspaceFile(path, 'last')}
       onSearchInFiles={workbench.searchInFiles}

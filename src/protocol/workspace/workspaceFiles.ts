@@ -59,7 +59,7 @@ export interface WorkspaceChangeEvent {
   changedPaths: string[];
   /** More is being written, so a file that is missing may be about to come back. All is told again once things are quiet. */
   isUnderWay?: true;
-  /** Whoever lists all files or all changes has been told before, or will be later, as many come at once. */
+  /** Whoever reads all changes of the repository was told before, or will be later, as many files change at once. */
   isForFilesOnly?: true;
   /** The folder was deleted, moved or replaced, or can't be watched any more. This watch tells nothing from now on. */
   isOver?: true;

@@ -17,7 +17,7 @@ const LONG_WAIT_MS = 3000;
 const PAUSE_MS = 100;
 /** …or without any. */
 const LONGEST_WAIT_MS = 30_000;
-/** Meanwhile whoever lists them all, and reads that anew each time, rests the longer the more there are. */
+/** Meanwhile whoever reads all changes of the repository each time rests the longer the more there are. */
 const REST_PER_CHANGE_MS = 1;
 /** Whoever asks for a watch has read the folder a moment before, and the times of files can be a little behind. */
 const READ_BEFORE_MS = 500;
@@ -45,10 +45,10 @@ interface WatchRecord {
   untoldPaths: Set<string>;
   /** When the first of those came, by `performance.now()`. */
   untoldSince: number;
-  /** When whoever lists all changes was told last, or else when the first one came, by `performance.now()`. */
-  listedAt: number;
-  /** What was told since then is still to be listed. */
-  isListBehind: boolean;
+  /** When whoever reads all changes was told last, or else when the first one came, by `performance.now()`. */
+  allToldAt: number;
+  /** They weren't told of the latest ones. */
+  isSomeoneBehind: boolean;
   timers: Partial<Record<Moment, NodeJS.Timeout>>;
   error?: Error;
 }
@@ -135,8 +135,8 @@ export class WorkspaceWatcher {
       changedPaths: new Set(),
       untoldPaths: new Set(),
       untoldSince: 0,
-      listedAt: 0,
-      isListBehind: false,
+      allToldAt: 0,
+      isSomeoneBehind: false,
       timers: {},
     };
     try {
@@ -182,7 +182,7 @@ export class WorkspaceWatcher {
       }
       if (record.generated.names.includes(names[0]!)) return;
     }
-    if (record.changedPaths.size === 0) record.listedAt = performance.now();
+    if (record.changedPaths.size === 0) record.allToldAt = performance.now();
     record.changedPaths.add(path);
     record.untoldPaths.add(path);
     // Until everything is watched, nobody has subscribed.
@@ -221,7 +221,7 @@ export class WorkspaceWatcher {
     if (hasMore && moment !== 'late') return;
     const { untoldPaths } = record;
     if (moment === 'quiet') {
-      const isKnown = untoldPaths.size === 0 && !record.isListBehind;
+      const isKnown = untoldPaths.size === 0 && !record.isSomeoneBehind;
       this.#tellAll(record, isKnown ? { isForFilesOnly: true } : {});
       // Another moment may have come during that look.
     } else if (untoldPaths.size > 0) this.#tellMeanwhile(record);
@@ -230,17 +230,17 @@ export class WorkspaceWatcher {
   #tellAll(record: WatchRecord, state: ChangeState) {
     this.#tell(record, record.changedPaths, state);
     record.changedPaths.clear();
-    record.isListBehind = false;
+    record.isSomeoneBehind = false;
   }
 
   #tellMeanwhile(record: WatchRecord) {
     const now = performance.now();
     const rest = Math.min(record.changedPaths.size * REST_PER_CHANGE_MS, LONGEST_WAIT_MS);
-    record.isListBehind = now - record.listedAt < rest;
-    if (!record.isListBehind) record.listedAt = now;
+    record.isSomeoneBehind = now - record.allToldAt < rest;
+    if (!record.isSomeoneBehind) record.allToldAt = now;
     this.#tell(record, record.untoldPaths, {
       isUnderWay: true,
-      ...(record.isListBehind && { isForFilesOnly: true }),
+      ...(record.isSomeoneBehind && { isForFilesOnly: true }),
     });
   }
 

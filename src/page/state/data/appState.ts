@@ -131,6 +131,9 @@ export interface AppShellState {
   quickOpenOpen: boolean;
   /** Another number whenever the files of the workspace may have changed. */
   workspaceVersion: number;
+  /** The same for whoever reads all changes of the repository, which takes longer: it is raised less often while many files
+   *  are written. */
+  changesVersion: number;
   /** What the user wants to close, though files in it aren't saved. */
   closing: Closing | null;
   /** Its user wants to save it, and decides which text stays. */
@@ -186,6 +189,7 @@ export const initialState: AppShellState = {
   settingsTabRequest: null,
   quickOpenOpen: false,
   workspaceVersion: 0,
+  changesVersion: 0,
   closing: null,
   overtakenFile: null,
   sideChatToDelete: null,

@@ -239,8 +239,12 @@ export class OpenFiles {
   };
 
   /** Whoever shows the workspace reads it anew. */
-  noteChanges() {
-    this.#app.set({ workspaceVersion: this.#app.get().workspaceVersion + 1 });
+  noteChanges({ isForFilesOnly = false } = {}) {
+    const { workspaceVersion, changesVersion } = this.#app.get();
+    this.#app.set({
+      workspaceVersion: workspaceVersion + 1,
+      ...(!isForFilesOnly && { changesVersion: changesVersion + 1 }),
+    });
   }
 
   /** Begins anew when the workspace has become a repository, whose own files are watched too. */
@@ -266,7 +270,7 @@ export class OpenFiles {
   };
 
   readonly #onWorkspaceChanged = ({ changedPaths, isUnderWay, isForFilesOnly }: WorkspaceChangeEvent) => {
-    if (!isForFilesOnly) this.noteChanges();
+    if (isUnderWay || !isForFilesOnly) this.noteChanges({ isForFilesOnly });
     const paths = changedPaths.map(path => path.replaceAll('\\', '/'));
     const concerns = (relativePath: string) => {
       // Of a folder that was moved, nobody tells what was in it.

@@ -86,10 +86,20 @@ test('a space after the settings opens them again only for who works by keyboard
   await settings.click('button', 'Close');
   await write(app, ' a');
   expect(await message(app)).toBe(' a');
-  await app.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Settings"]')!.focus());
-  await app.press('Enter');
+  // Nor does it press what was pressed before them.
+  for (let press = 0; press < 2; press++) await app.press('Backspace');
+  await app.click('button', 'Collapse harbour');
+  await app.click('button', 'Settings');
   await settings.click('button', 'Close');
   await app.press(' ');
+  await app.click('button', 'Expand harbour');
+  await app.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Settings"]')!.focus());
+  await app.press('Enter');
+  await settings.waitFor('button', 'Close');
+  await app.evaluate(() =>
+    document.querySelector<HTMLElement>('.settings-title-bar [aria-label="Close"]')!.focus(),
+  );
+  for (const key of ['Enter', ' ']) await app.press(key);
   await app.waitFor('dialog', 'Settings');
 });
 
@@ -133,6 +143,16 @@ test('a press beside a half-written message neither selects, sends nor scrolls i
   await expect.poll(scrollTop).toBeLessThan(end - 100);
   await write(app, ' b');
   expect(await message(app)).toBe('Half a b');
+});
+
+test('Enter right after a menu was closed by a press into the message sends it', async () => {
+  const app = await openConversation();
+  await app.type('textbox', /^Message/, 'Whole');
+  await app.click('button', /^Where is the wind/, { button: 'right' });
+  await app.waitFor('menu');
+  await app.click('textbox', /^Message/);
+  await app.press('Enter');
+  await expect.poll(() => message(app)).toBe('');
 });
 
 test('Enter pressed twice in a dialog or a menu does not send the message that is written on', async () => {

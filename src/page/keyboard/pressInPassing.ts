@@ -134,8 +134,9 @@ export function focusedBefore(layer?: Element): Element | null {
   return isTaken ? passing.writer : activeElement;
 }
 
-/** Whether somebody was writing a message until the last press of the mouse, which was elsewhere. */
-export const hasLeftMessage = () => passing?.leavesMessage === true;
+/** Whether this belongs to the message in which somebody writes here. */
+export const isOfMessage = (element: Element | null, writer: Element) =>
+  writer.closest(COMPOSER)?.contains(element) === true;
 
 /** From the address, the buttons beside it lead into the page. */
 function leaveAddress() {

@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/controls/Button.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
+import { isWritable } from '../keyboard/textFields.ts';
 import { expectStrayEnter } from '../keyboard/strayEnter.ts';
 import { PanelErrorBoundary } from '../kit/controls/PanelErrorBoundary.tsx';
 import { showModal } from '../kit/overlays/showModal.ts';
@@ -21,8 +22,13 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
     const close = showModal(dialog);
     dialog.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
     return () => {
+      const isByMouse = !document.activeElement?.matches(':focus-visible');
       close();
       expectStrayEnter();
+      // The next key isn't meant for a button that was pressed before all this.
+      const { activeElement } = document;
+      if (isByMouse && activeElement instanceof HTMLElement && !isWritable(activeElement))
+        activeElement.blur();
     };
   }, [open]);
 

@@ -11,7 +11,8 @@ import { Check } from 'lucide-react';
 import { classNames } from '../react/classNames.ts';
 import { Icon } from '../controls/Icon.tsx';
 import { keepFromPage } from '../../keyboard/keepFromPage.ts';
-import { focusedBefore, hasLeftMessage } from '../../keyboard/pressInPassing.ts';
+import { focusedBefore, isOfMessage } from '../../keyboard/pressInPassing.ts';
+import { wasPressedIn } from '../../keyboard/lastInput.ts';
 import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { isGuest, isWritable } from '../../keyboard/textFields.ts';
 import { placeMenu, type Point } from './placement.ts';
@@ -65,7 +66,6 @@ export function PopupMenu({
   useLayoutEffect(() => {
     const frame = frameRef.current!;
     const before = focusedBefore(frame);
-    const isFromMessage = hasLeftMessage();
     cameFromPage.current = isGuest(before);
     // A search field in the menu may have taken it already.
     if (!frame.contains(document.activeElement)) frame.focus({ preventScroll: true });
@@ -76,9 +76,10 @@ export function PopupMenu({
       // Who wrote when they pressed the trigger writes on.
       const wasWriting = before && isWritable(before) && !frame.contains(before);
       if (isGuest(before)) keepFromPage();
-      if (isFromMessage) expectStrayEnter();
-      if (wasWriting) returnFocus(before, latestTrigger.current);
-      else returnFocus(latestTrigger.current, before);
+      if (!wasWriting) return returnFocus(latestTrigger.current, before);
+      returnFocus(before, latestTrigger.current);
+      // Whoever closes the menu with a press into their message goes on there.
+      if (!isOfMessage(latestTrigger.current, before) && !wasPressedIn(before)) expectStrayEnter();
     };
     return giveFocusBack;
   }, [latestTrigger]);

@@ -19,10 +19,11 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
   useLayoutEffect(() => {
     const dialog = dialogRef.current!;
     if (!open) return;
+    const isOpenedByMouse = isUsingMouse();
     const close = showModal(dialog);
     dialog.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
     return () => {
-      const isByMouse = !document.activeElement?.matches(':focus-visible');
+      const isByMouse = isOpenedByMouse || isUsingMouse();
       close();
       expectStrayEnter();
       // The next key isn't meant for a button that was pressed before all this.
@@ -65,6 +66,9 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
     </dialog>
   );
 }
+
+/** The browser marks what has got the focus by a key. */
+const isUsingMouse = () => !document.activeElement?.matches(':focus-visible');
 
 /** Escape is pressed to leave a field or a menu; it must not take the whole screen away. */
 function keepOpen(event: KeyboardEvent) {

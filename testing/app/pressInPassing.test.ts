@@ -79,7 +79,7 @@ test('whoever writes and presses a button elsewhere writes on where they were', 
 
 test('a space after the settings opens them again only for who works by keyboard', async () => {
   const app = await sharedApp();
-  await openProject(app, 'harbour');
+  await openProject(app, 'harbour', { 'a.txt': '', 'b.txt': '' });
   const settings = app.within('dialog', 'Settings');
   await app.click('textbox', /^Message/);
   await app.click('button', 'Settings');
@@ -99,6 +99,13 @@ test('a space after the settings opens them again only for who works by keyboard
   await app.press('Shift+Tab');
   for (let press = 0; press < 2; press++) await app.press('Enter');
   await app.waitFor('button', 'Collapse harbour');
+  // A row is a place from which one goes on.
+  await app.click('button', 'Show right panel');
+  await app.click('treeitem', 'a.txt');
+  await app.click('button', 'Settings');
+  await settings.click('button', 'Close');
+  await app.press('ArrowDown');
+  expect(await app.evaluate(() => document.activeElement!.textContent)).toBe('b.txt');
   await app.evaluate(() => document.querySelector<HTMLElement>('[aria-label="Settings"]')!.focus());
   await app.press('Enter');
   await settings.waitFor('button', 'Close');

@@ -134,6 +134,10 @@ export function focusedBefore(layer?: Element): Element | null {
   return isTaken ? passing.writer : activeElement;
 }
 
+/** Its user can do nothing there by key but press it. */
+export const isOnlyPressed = (element: Element) =>
+  element.matches(BUTTON) && !element.matches('[role="tab"]');
+
 /** Whether this belongs to the message in which somebody writes here. */
 export const isOfMessage = (element: Element | null, writer: Element) =>
   writer.closest(COMPOSER)?.contains(element) === true;

@@ -2,7 +2,7 @@ import { useLayoutEffect, useRef, type KeyboardEvent } from 'react';
 import { X } from 'lucide-react';
 import { IconButton } from '../kit/controls/Button.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
-import { isWritable } from '../keyboard/textFields.ts';
+import { isOnlyPressed } from '../keyboard/pressInPassing.ts';
 import { expectStrayEnter } from '../keyboard/strayEnter.ts';
 import { PanelErrorBoundary } from '../kit/controls/PanelErrorBoundary.tsx';
 import { showModal } from '../kit/overlays/showModal.ts';
@@ -28,7 +28,7 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
       expectStrayEnter();
       // The next key isn't meant for a button that was pressed before all this.
       const { activeElement } = document;
-      if (isByMouse && activeElement instanceof HTMLElement && !isWritable(activeElement))
+      if (isByMouse && activeElement instanceof HTMLElement && isOnlyPressed(activeElement))
         activeElement.blur();
     };
   }, [open]);

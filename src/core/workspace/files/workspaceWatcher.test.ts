@@ -88,7 +88,7 @@ test('tells now and then of what is written all the time, and everything once it
 
   // Of many, only the files themselves are read again so soon.
   observed.length = 0;
-  const many = Array.from({ length: 5000 }, (_, index) => join(root, `${index}.txt`));
+  const many = Array.from({ length: 2500 }, (_, index) => join(root, `${index}.txt`));
   await Promise.all(many.map(path => writeFile(path, '')));
   await until(() => new Set(observed).size === many.length);
   await writeFor(steady, 3200, 400);

@@ -17,8 +17,9 @@ const LONG_WAIT_MS = 3000;
 const PAUSE_MS = 100;
 /** …or without any. */
 const LONGEST_WAIT_MS = 30_000;
-/** Meanwhile whoever reads all changes of the repository each time rests the longer the more there are. */
-const REST_PER_CHANGE_MS = 1;
+/** Meanwhile whoever reads all changes of the repository each time rests the longer the more there are, up to a minute. */
+const REST_PER_CHANGE_MS = 2;
+const LONGEST_REST_MS = 60_000;
 /** Whoever asks for a watch has read the folder a moment before, and the times of files can be a little behind. */
 const READ_BEFORE_MS = 500;
 /** Changes below folders of these names, at any depth, never concern a search for files. */
@@ -235,7 +236,7 @@ export class WorkspaceWatcher {
 
   #tellMeanwhile(record: WatchRecord) {
     const now = performance.now();
-    const rest = Math.min(record.changedPaths.size * REST_PER_CHANGE_MS, LONGEST_WAIT_MS);
+    const rest = Math.min(record.changedPaths.size * REST_PER_CHANGE_MS, LONGEST_REST_MS);
     record.isSomeoneBehind = now - record.allToldAt < rest;
     if (!record.isSomeoneBehind) record.allToldAt = now;
     this.#tell(record, record.untoldPaths, {

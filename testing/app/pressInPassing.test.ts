@@ -93,11 +93,13 @@ test('a space after the settings opens them again only for who works by keyboard
   await settings.click('button', 'Close');
   await app.press(' ');
   await app.click('button', 'Expand harbour');
-  // Nor when it is a key that closes them.
-  await app.click('button', 'Settings');
-  await settings.waitFor('button', 'Close');
-  await app.press('Shift+Tab');
-  for (let press = 0; press < 2; press++) await app.press('Enter');
+  // Nor when it is a key that closes them, twice.
+  for (let time = 0; time < 2; time++) {
+    await app.click('button', 'Settings');
+    await settings.waitFor('button', 'Close');
+    await app.press('Shift+Tab');
+    for (let press = 0; press < 2; press++) await app.press('Enter');
+  }
   await app.waitFor('button', 'Collapse harbour');
   // A row is a place from which one goes on.
   await app.click('button', 'Show right panel');

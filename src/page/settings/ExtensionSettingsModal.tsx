@@ -28,8 +28,8 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
       expectStrayEnter();
       // The next key isn't meant for a button that was pressed before all this.
       const { activeElement } = document;
-      if (isByMouse && activeElement instanceof HTMLElement && isOnlyPressed(activeElement))
-        activeElement.blur();
+      const isBack = activeElement instanceof HTMLElement && !dialog.contains(activeElement);
+      if (isByMouse && isBack && isOnlyPressed(activeElement)) activeElement.blur();
     };
   }, [open]);
 

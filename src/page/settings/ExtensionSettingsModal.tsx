@@ -28,6 +28,7 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
       expectStrayEnter();
       // The next key isn't meant for a button that was pressed before all this.
       const { activeElement } = document;
+      // Without a place to go back to, it is still in here. Taken from there, it would be passed on to such a button.
       const isBack = activeElement instanceof HTMLElement && !dialog.contains(activeElement);
       if (isByMouse && isBack && isOnlyPressed(activeElement)) activeElement.blur();
     };

@@ -7,7 +7,7 @@ import { appForTest, sharedApp } from '../appForTest.ts';
 import type { OrvanteelTexts } from '../../src/protocol/bridge/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
 import { folderForTest } from '../folderForTest.ts';
-import { openProject, sendMessage } from '../openProject.ts';
+import { openFolder, openProject, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { startSite } from '../site.ts';
 
@@ -130,6 +130,21 @@ test('text that is not saved survives other conversations, and is asked about be
   await app.within('alertdialog').click('button', 'Save');
   expect(await ended).toMatchObject({ code: 0 });
   expect(await onDisk()).toContain('typed');
+});
+
+test('a new conversation stays in the list while a file in it is not saved', async () => {
+  const app = await sharedApp();
+  const folder = await openProject(app, 'harbour', { 'a.txt': 'one\n' });
+  await app.click('button', 'Show right panel');
+  await app.click('treeitem', 'a.txt');
+  await app.type('textbox', /a\.txt/, 'typed ');
+  // It leads to another new conversation.
+  await openFolder(app, folder);
+  await app.waitForGone('textbox', /a\.txt/);
+  await app.evaluate(() =>
+    document.querySelector<HTMLElement>('[data-session-id] .sidebar-row-main:not([aria-current])')?.click(),
+  );
+  await app.waitFor('textbox', /a\.txt/);
 });
 
 test('what is typed into a file is saved, however long that gets and whatever becomes of it on the disk', async () => {

@@ -75,6 +75,7 @@ export function Surfaces() {
           activeSessionId={pluginsOpen ? undefined : sessionId}
           expandedRepoIds={expanded}
           runningSessions={runningSessions}
+          unsavedSessionIds={[]}
           bootstrapping={false}
           pluginsOpen={pluginsOpen}
           onOpenPlugins={() => setPluginsOpen(true)}

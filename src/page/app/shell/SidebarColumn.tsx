@@ -11,6 +11,7 @@ import {
   runningConversations,
   selectedConversation,
   selectedRepository,
+  sessionsWithUnsavedFiles,
 } from '../../state/data/selectors.ts';
 import { useApp, useAppStore } from '../../state/app/useApp.ts';
 
@@ -42,6 +43,7 @@ export function SidebarColumn({ shown, covered }: SidebarColumnProps) {
         expandedRepoIds={useApp(state => state.expandedRepositoryIds)}
         runningSessions={useApp(runningConversations)}
         loadingSessionId={useApp(state => state.loadingSessionId)}
+        unsavedSessionIds={useApp(sessionsWithUnsavedFiles)}
         bootstrapping={useApp(state => state.bootstrapping)}
         pluginsOpen={useApp(state => state.pluginsOpen)}
       />

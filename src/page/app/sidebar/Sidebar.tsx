@@ -46,6 +46,8 @@ interface SidebarProps extends SidebarCallbacks {
   expandedRepoIds: ReadonlySet<string>;
   runningSessions: ReadonlySet<string>;
   loadingSessionId?: string;
+  /** Files with unsaved text are open in these. */
+  unsavedSessionIds: readonly string[];
   /** The list is being loaded anew. */
   bootstrapping: boolean;
   pluginsOpen: boolean;
@@ -62,7 +64,7 @@ const MINUTE_MS = 60_000;
 /** The user's projects and conversations, with all that can be done to them. */
 export function Sidebar(props: SidebarProps) {
   const { repositories, selectedRepoId, activeSessionId, expandedRepoIds, runningSessions } = props;
-  const { loadingSessionId, bootstrapping, pluginsOpen } = props;
+  const { loadingSessionId, unsavedSessionIds, bootstrapping, pluginsOpen } = props;
   const [view, setView] = useState<SidebarView>('active');
   const [searchOpen, setSearchOpen] = useState(false);
   const [searchText, setSearchText] = useState('');
@@ -78,8 +80,8 @@ export function Sidebar(props: SidebarProps) {
 
   const query = searchText.trim().toLowerCase();
   const filter = useMemo(
-    () => ({ view, query, openIds: [activeSessionId, loadingSessionId] }),
-    [view, query, activeSessionId, loadingSessionId],
+    () => ({ view, query, openIds: [activeSessionId, loadingSessionId, ...unsavedSessionIds] }),
+    [view, query, activeSessionId, loadingSessionId, unsavedSessionIds],
   );
   const pinned = useMemo(() => pinnedRows(projects, filter), [projects, filter]);
   const blocks = useMemo(

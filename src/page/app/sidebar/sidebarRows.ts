@@ -19,7 +19,8 @@ export interface SidebarFilter {
   view: SidebarView;
   /** Trimmed and in lower case; empty for no search. */
   query: string;
-  /** The conversations that the user is in, or on the way to: new ones are listed only while they are among these. */
+  /** The conversations that the user is in, on the way to, or has unsaved files in: new ones are listed only while they are
+   *  among these. */
   openIds: readonly (string | null | undefined)[];
 }
 

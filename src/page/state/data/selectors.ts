@@ -178,6 +178,12 @@ export const allUnsavedFiles = derive([state => state.conversations], conversati
   ),
 );
 
+/** The ids of the conversations in which they are open. */
+export const sessionsWithUnsavedFiles = derive(
+  [state => [...new Set(allUnsavedFiles(state).map(({ workbenchId }) => workbenchId))].join('\n')],
+  ids => ids.split('\n'),
+);
+
 /** In any conversation, also by another path than through this workspace. */
 export const isFileUnsaved = (state: AppShellState, workspaceRoot: string, relativePath: string) =>
   [...state.conversations.values()]

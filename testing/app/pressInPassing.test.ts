@@ -73,8 +73,8 @@ test('whoever writes and presses a button elsewhere writes on where they were', 
   // Who writes elsewhere goes on with the agent once they press something of its reply.
   await app.click('textbox', 'tides.txt');
   await app.click('button', 'Copy reply');
-  await write(app, 'h');
-  expect(await message(app)).toBe('Half a b c d e f gh');
+  await write(app, ' h');
+  expect(await message(app)).toBe('Half a b c d e f g h');
 });
 
 test('a space after the settings opens them again only for who works by keyboard', async () => {

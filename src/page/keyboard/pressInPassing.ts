@@ -1,5 +1,5 @@
 import { lastPlace, notePassing } from './lastPlaces.ts';
-import { LAYER, TAB_PANEL } from './places.ts';
+import { CHAT, LAYER, TAB_PANEL } from './places.ts';
 import { expectStrayEnter } from './strayEnter.ts';
 import { isGuest, isTextField, TEXT_FIELD } from './textFields.ts';
 
@@ -21,6 +21,7 @@ const MESSAGE = '.chat-input';
 /** A message that was sent before and is being changed. */
 const EDIT = '.edit-message';
 const COMPOSER = `.chat-composer, ${EDIT}`;
+const NEXT_MESSAGE = `.chat-composer ${MESSAGE}`;
 /** Used by keys once they are pressed. */
 const QUESTIONS = '.questions-card';
 
@@ -73,11 +74,16 @@ function onPress(event: MouseEvent) {
   if (type === 'pointerdown' && !pressed.matches(':disabled')) return;
   const isTab = button === 0 && pressed.matches('[role="tab"]');
   const place = placeOfKeyboard();
-  const writer = place && isWriting(place, pressed, isTab) ? place : null;
+  const wasWriting = place !== null && isWriting(place, pressed, isTab);
+  const goesToAgent = wasWriting && pressed.closest(CONVERSATION) !== null && !place.closest(CONVERSATION);
+  const next = goesToAgent ? pressed.closest(CHAT)?.querySelector<HTMLElement>(NEXT_MESSAGE) : place;
+  const writer = (wasWriting && next) || null;
   if (!writer && (isTab || !pressed.closest(BAR))) return;
   const leavesMessage = writer?.matches(MESSAGE) === true && !writer.closest(COMPOSER)!.contains(pressed);
   passing = { pressed, writer, leavesMessage };
   notePassing(pressed);
+  // The message gets it from there once that was pressed.
+  if (goesToAgent) return;
   // A web page has lost the keyboard all the same, and gets it back only from something that has taken it. A splitter takes it
   // once it is let go: the window's focus may change more than once until then, which would end its drag.
   const isTaken = isGuest(writer) && !pressed.matches(SPLITTER);
@@ -105,7 +111,6 @@ function placeOfKeyboard(): HTMLElement | null {
 /** Whether somebody writes there who goes on with it after they have pressed this. */
 function isWriting(place: HTMLElement, pressed: HTMLElement, isTab: boolean): boolean {
   if (place.contains(pressed) || pressed.closest(QUESTIONS)) return false;
-  if (pressed.closest(CONVERSATION) && !place.closest(CONVERSATION)) return false;
   const isBeside = pressed.closest(TAB_PANEL)?.contains(place) === true;
   // Another tab has text of its own.
   if (isTab && isBeside && pressed.ariaSelected !== 'true') return false;

@@ -28,9 +28,8 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean, dismiss
       const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
       if (key === 'Shift') return;
       const focused = document.activeElement;
-      // Who was writing a message has only looked there, or lost the keyboard to what is gone: a space belongs to the next word,
-      // and would lead that into a file.
-      const writesOn = [pressedRow, document.body].includes(focused) && begunMessage() !== null;
+      // Who was writing a message has lost the keyboard to what is gone: a space belongs to the next word.
+      const writesOn = focused === document.body && begunMessage() !== null;
       pressedRow = null;
       if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       if (focused?.matches(`${OTHER_TAKERS}, ${SEARCH_BUTTON}`) || document.querySelector(OPEN_LAYER)) return;
@@ -44,16 +43,18 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean, dismiss
       flushSync(dismissOverlay);
       focusComposer();
     };
-    // A pane that came over the message has the keyboard, and would take these for its own: the next words stood in its file.
+    // A pane that came over the message has the keyboard, and would take these for its own: the next words stood in its file. So
+    // would a row of a tree that somebody has only looked at take a space.
     const onFirstKey = (event: KeyboardEvent) => {
       const { key, metaKey, ctrlKey, altKey } = event;
       const focused = document.activeElement;
-      if (!leftMessage || (key !== ' ' && key !== 'Enter') || metaKey || ctrlKey || altKey) return;
+      const message = leftMessage ?? (key === ' ' && focused === pressedRow ? begunMessage() : null);
+      if (!message || (key !== ' ' && key !== 'Enter') || metaKey || ctrlKey || altKey) return;
       if (isEditable(focused) || focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
       event.stopPropagation();
       if (key === 'Enter') event.preventDefault();
       flushSync(dismissOverlay);
-      focusComposer(leftMessage);
+      focusComposer(message);
     };
     addEventListener('pointerdown', onPress, true);
     addEventListener('keydown', onFirstKey, true);

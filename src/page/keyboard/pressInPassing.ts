@@ -22,6 +22,8 @@ const MESSAGE = '.chat-input';
 const EDIT = '.edit-message';
 const COMPOSER = `.chat-composer, ${EDIT}`;
 const NEXT_MESSAGE = `.chat-composer ${MESSAGE}`;
+/** What is pressed here concerns the same text. */
+const SAME_TEXT = `${EDIT}, ${CHAT}`;
 /** Used by keys once they are pressed. */
 const QUESTIONS = '.questions-card';
 
@@ -42,6 +44,8 @@ interface Press {
   writer: HTMLElement | null;
   /** The writer is a message, and what was pressed isn't part of its composer. */
   leavesMessage: boolean;
+  /** Of the conversation in which somebody has pressed this who was writing outside of it. */
+  nextMessage?: HTMLElement | null;
 }
 
 /** The last press of the mouse, if it leaves the keyboard where it was. */
@@ -75,15 +79,16 @@ function onPress(event: MouseEvent) {
   const isTab = button === 0 && pressed.matches('[role="tab"]');
   const place = placeOfKeyboard();
   const wasWriting = place !== null && isWriting(place, pressed, isTab);
-  const goesToAgent = wasWriting && pressed.closest(CONVERSATION) !== null && !place.closest(CONVERSATION);
-  const next = goesToAgent ? pressed.closest(CHAT)?.querySelector<HTMLElement>(NEXT_MESSAGE) : place;
-  const writer = (wasWriting && next) || null;
+  if (wasWriting && pressed.closest(CONVERSATION) && !place.closest(CONVERSATION)) {
+    const nextMessage = pressed.closest(SAME_TEXT)?.querySelector<HTMLElement>(NEXT_MESSAGE);
+    passing = { pressed, writer: null, leavesMessage: false, nextMessage };
+    return;
+  }
+  const writer = wasWriting ? place : null;
   if (!writer && (isTab || !pressed.closest(BAR))) return;
   const leavesMessage = writer?.matches(MESSAGE) === true && !writer.closest(COMPOSER)!.contains(pressed);
   passing = { pressed, writer, leavesMessage };
   notePassing(pressed);
-  // The message gets it from there once that was pressed.
-  if (goesToAgent) return;
   // A web page has lost the keyboard all the same, and gets it back only from something that has taken it. A splitter takes it
   // once it is let go: the window's focus may change more than once until then, which would end its drag.
   const isTaken = isGuest(writer) && !pressed.matches(SPLITTER);
@@ -180,6 +185,8 @@ function giveBackSoon() {
 
 /** While a key is pressed: the message in which somebody was writing until they pressed something else with the mouse. */
 export let leftMessage: HTMLElement | null = null;
+/** While a key is pressed: the message that a space belongs to, which what was pressed would take for its own. */
+export let nextMessage: HTMLElement | null = null;
 
 /** Some keys are meant for what has just been pressed. */
 function onKey(event: KeyboardEvent) {
@@ -188,6 +195,7 @@ function onKey(event: KeyboardEvent) {
   if (givingBack !== undefined) giveBack();
   const last = passing;
   leftMessage = last?.leavesMessage ? last.writer : null;
+  nextMessage = (last?.pressed.contains(document.activeElement) && last.nextMessage) || null;
   const scrolls = last?.leavesMessage && (key === 'PageUp' || key === 'PageDown');
   if (!scrolls) forget();
   if (!last?.leavesMessage || document.activeElement !== last.writer) return;

@@ -1,7 +1,7 @@
 import { useEffect } from 'react';
 import { flushSync } from 'react-dom';
 import { OPEN_LAYER } from './places.ts';
-import { leftMessage } from './pressInPassing.ts';
+import { leftMessage, nextMessage } from './pressInPassing.ts';
 import { isEditable } from './textFields.ts';
 
 /** A file that is only shown is read by keyboard, too, a web page may still be on its way, and a question of its own comes
@@ -48,7 +48,8 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean, dismiss
     const onFirstKey = (event: KeyboardEvent) => {
       const { key, metaKey, ctrlKey, altKey } = event;
       const focused = document.activeElement;
-      const message = leftMessage ?? (key === ' ' && focused === pressedRow ? begunMessage() : null);
+      const next = focused === pressedRow ? begunMessage() : nextMessage;
+      const message = leftMessage ?? (key === ' ' ? next : null);
       if (!message || (key !== ' ' && key !== 'Enter') || metaKey || ctrlKey || altKey) return;
       if (isEditable(focused) || focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
       event.stopPropagation();

@@ -75,6 +75,12 @@ test('whoever writes and presses a button elsewhere writes on where they were', 
   await app.click('button', 'Copy reply');
   await write(app, ' h');
   expect(await message(app)).toBe('Half a b c d e f g h');
+  await app.press('Control+a');
+  await app.press('Backspace');
+  await app.click('textbox', 'tides.txt');
+  await app.click('button', 'Copy reply');
+  await write(app, ' i');
+  expect(await message(app)).toBe('i');
 });
 
 test('a space after the settings opens them again only for who works by keyboard', async () => {

@@ -53,7 +53,8 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean, dismiss
       if (!message || (key !== ' ' && key !== 'Enter') || metaKey || ctrlKey || altKey) return;
       if (isEditable(focused) || focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
       event.stopPropagation();
-      if (key === 'Enter') event.preventDefault();
+      // No message begins with a space, and one that held nothing else would look empty.
+      if (key === 'Enter' || message.matches('[data-empty]')) event.preventDefault();
       flushSync(dismissOverlay);
       focusComposer(message);
     };

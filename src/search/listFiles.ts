@@ -2,7 +2,7 @@ import { isUtf8 } from 'node:buffer';
 import type { GrepToolArgs } from '../core/tools/search/grepOutput.ts';
 import { isIgnoredFromAbove } from '../core/tools/search/gitRules.ts';
 import { buildRipgrepArgs } from '../core/tools/search/ripgrepSearch.ts';
-import { startRipgrep } from '../core/ripgrep.ts';
+import { listWithRipgrep } from '../core/ripgrep.ts';
 
 export interface FileList {
   /** Relative to the root. */
@@ -23,8 +23,8 @@ export async function listFiles(
 ): Promise<FileList> {
   // The last of these options decides what ripgrep does; the pattern plays no part.
   const filters = { glob: args.glob, type: args.type, output_mode: 'files_with_matches', pattern: 'x' };
-  const options = ['--null', '--files', ...((await isIgnoredFromAbove(root)) ? ['--no-ignore-parent'] : [])];
-  const child = startRipgrep(ripgrep, [...buildRipgrepArgs(filters, targets, true), ...options], root);
+  const options = ['--null', ...((await isIgnoredFromAbove(root)) ? ['--no-ignore-parent'] : [])];
+  const child = listWithRipgrep(ripgrep, [...buildRipgrepArgs(filters, targets, true), ...options], root);
   const list: FileList = { paths: [], hasOddNames: false, isIncomplete: false };
   const start = root.endsWith('/') ? root.length : root.length + 1;
   const add = (bytes: string) => {

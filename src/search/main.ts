@@ -14,6 +14,9 @@ process.on('uncaughtException', error => {
   process.exit(2);
 });
 
+// What it has started ends with it.
+process.on('SIGTERM', () => process.exit(2));
+
 // The other parts are loaded only where they are needed: most runs are short, and many.
 void run().catch(error => print(notReady(error.message)));
 

@@ -1,11 +1,11 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, readFileSync, rmSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { rgPath } from '@vscode/ripgrep';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import { folderForTest } from '../folderForTest.ts';
-import { openFolder, sendMessage } from '../openProject.ts';
+import { openFolder, projectFolder, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 test.runIf(process.platform === 'linux')(
@@ -67,3 +67,38 @@ test.runIf(process.platform === 'linux')(
     await expect.poll(started).toBe('ls \n');
   },
 );
+
+test.runIf(process.platform === 'linux')(
+  'a pipe by the name of a list of rules holds no search of the agent beyond its stop, and nothing beyond the application',
+  async () => {
+    const service = await serviceForTest();
+    const app = await appForTest({ backendUrl: service.url });
+    const project = await projectFolder(app, 'harbour', { 'a.txt': 'One\n' });
+    execFileSync('/bin/sh', ['-ec', 'mkdir docs; mkfifo docs/.ignore'], { cwd: project });
+    await openFolder(app, project);
+    await app.press('Control+p');
+    const listing = [expect.stringContaining('--files')];
+    await expect.poll(() => commandsIn(project)).toEqual(listing);
+    await app.press('Escape');
+    service.turn(async turn => void (await turn.tool('grep', { pattern: 'One' })));
+    await sendMessage(app, 'Look around');
+    await expect.poll(() => commandsIn(project)).toContainEqual(expect.stringContaining('-e One'));
+    await app.click('button', 'Stop response');
+    await expect.poll(() => commandsIn(project)).toEqual(listing);
+    await app.close();
+    expect(commandsIn(project)).toEqual([]);
+  },
+);
+
+/** What runs in a folder. */
+function commandsIn(folder: string): string[] {
+  return readdirSync('/proc').flatMap(id => {
+    try {
+      const command = readFileSync(`/proc/${id}/cmdline`, 'utf8').replaceAll('\0', ' ');
+      return readlinkSync(`/proc/${id}/cwd`) === folder ? [command] : [];
+    } catch {
+      // It is no process, or has ended.
+      return [];
+    }
+  });
+}

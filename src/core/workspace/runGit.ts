@@ -5,7 +5,7 @@ import { stripVTControlCharacters } from 'node:util';
 import { lookingGit, type LookingGit } from '../tools/consent/lookingGit.ts';
 import { programEnd } from '../programEnd.ts';
 import { usersEnvironment } from '../environment.ts';
-import { findProgram, isExecutableFile } from '../programs.ts';
+import { endWithApplication, findProgram, isExecutableFile } from '../programs.ts';
 import { neverAsking, SyncSteps } from './syncingGit.ts';
 
 /** Longer than any list of files of a repository, and as much as fits into a text. */
@@ -173,6 +173,7 @@ async function run(
       windowsHide: true,
       detached: ownGroup,
     });
+    if (purpose === 'look') endWithApplication(child);
     // It may end before it has read everything, and says why on the other streams.
     child.stdin?.on('error', () => {}).end(input);
     let hasEnded = false;

@@ -36,9 +36,11 @@ const toolByName: Record<LocalTool, (call: ToolCall) => unknown> = {
     return deleteFileHandler(args, workspaceRoot, options);
   },
   list_dir: ({ args, workspaceRoot }) => listDirHandler(args, workspaceRoot),
-  grep: async ({ args, workspaceRoot, options: { sessionId } }) =>
-    (await tryDesktopOvsearchGrep(args, workspaceRoot)) ?? grepHandler(args, workspaceRoot, { sessionId }),
-  glob_file_search: ({ args, workspaceRoot }) => globFileSearchHandler(args, workspaceRoot),
+  grep: async ({ args, workspaceRoot, options: { sessionId, stopSignal } }) =>
+    (await tryDesktopOvsearchGrep(args, workspaceRoot, stopSignal)) ??
+    grepHandler(args, workspaceRoot, { sessionId, stopSignal }),
+  glob_file_search: ({ args, workspaceRoot, options: { stopSignal } }) =>
+    globFileSearchHandler(args, workspaceRoot, stopSignal),
   search_replace: ({ args, workspaceRoot, options }) => searchReplaceHandler(args, workspaceRoot, options),
   run_terminal_cmd: async ({ args, toolId, workspaceRoot, options, confirm }) => {
     const details = typeof args?.explanation === 'string' ? args.explanation : undefined;

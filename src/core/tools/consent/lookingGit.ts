@@ -1,13 +1,11 @@
-import { execFile } from 'node:child_process';
 import { existsSync, lstatSync, readdirSync, type Dirent } from 'node:fs';
 import { stat } from 'node:fs/promises';
 import { devNull, homedir } from 'node:os';
 import { basename, dirname, isAbsolute, join, resolve } from 'node:path';
-import { promisify } from 'node:util';
 import { expandHome } from '../../storage/identity.ts';
 import { lookingEnvironment } from '../../environment.ts';
 import { gitFoldersAround } from '../../gitFolders.ts';
-import { findProgram } from '../../programs.ts';
+import { findProgram, readLooking } from '../../programs.ts';
 import { findRealPath, realFolder } from '../../storage/files/realPath.ts';
 import { isHarmlessGitValue } from './safeCommands.ts';
 import { leadsToSystemFile } from './systemFiles.ts';
@@ -299,10 +297,10 @@ export async function includedSettings(...folders: string[]): Promise<string[]> 
   const addFrom = async (file?: string) => {
     const source = file === undefined ? ['--no-includes'] : ['--file', file];
     const args = ['config', ...source, '--show-origin', '-z', '--get-regexp', '^include(if\\..*)?\\.path$'];
-    const options = { env: { ...lookingEnvironment(), GIT_DIR: devNull }, windowsHide: true };
+    const env = { ...lookingEnvironment(), GIT_DIR: devNull };
     // There are none, or it can't be read.
-    const { stdout } = await promisify(execFile)(program, args, options).catch(() => ({ stdout: '' }));
-    const fields = stdout.split('\0');
+    const output = await readLooking(program, args, { env }).catch(() => '');
+    const fields = output.split('\0');
     for (let at = 0; at + 1 < fields.length; at += 2) {
       const path = expandHome(fields[at + 1]!.replace(/^.*\n/, ''));
       // Where one with ".." leads depends on links.
@@ -413,11 +411,10 @@ class Repository {
       cwd: this.#folder,
       // So git finds it when it looks into it: whoever owns it, and nowhere further up.
       env: { ...gitEnvironment(this.#folder), ...(this.#isNested && { GIT_DIR: '.git' }) },
-      windowsHide: true,
       maxBuffer: MAX_OUTPUT,
     };
     try {
-      return (await promisify(execFile)(this.#program, [...SETTINGS, ...args], options)).stdout;
+      return await readLooking(this.#program, [...SETTINGS, ...args], options);
     } catch (error) {
       if ((error as { code?: unknown }).code === expectedCode) return '';
       throw error;

@@ -1,8 +1,6 @@
-import { execFile } from 'node:child_process';
 import { isAbsolute, relative, resolve } from 'node:path';
-import { promisify } from 'node:util';
 import { lookingGit } from '../consent/lookingGit.ts';
-import { findProgram } from '../../programs.ts';
+import { findProgram, readLooking } from '../../programs.ts';
 import { debugOvsearch, messageOf, Ovsearch } from './ovsearchProgram.ts';
 
 const ROOT_REFRESH_MS = 1000;
@@ -226,8 +224,7 @@ async function readGitStatus(root: string, git: string): Promise<{ text: string 
 
 async function runGit(git: string, gitArgs: string[], root: string): Promise<string> {
   const { args, env } = await lookingGit(git, root, gitArgs);
-  const options = { cwd: root, env, maxBuffer: MAX_GIT_STATUS_BYTES, windowsHide: true };
-  return (await promisify(execFile)(git, args, options)).stdout;
+  return readLooking(git, args, { cwd: root, env, maxBuffer: MAX_GIT_STATUS_BYTES });
 }
 
 /** git names paths from the repository's top; the answer, from the workspace. */

@@ -1,10 +1,9 @@
-import { execFile, spawn, type ChildProcessByStdio } from 'node:child_process';
+import { spawn, type ChildProcessByStdio } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { access } from 'node:fs/promises';
 import { dirname, join, posix, sep } from 'node:path';
 import type { Readable, Writable } from 'node:stream';
-import { promisify } from 'node:util';
-import { findProgram } from '../../programs.ts';
+import { endWithApplication, findProgram, readLooking } from '../../programs.ts';
 import { findRealPath } from '../../storage/files/realPath.ts';
 import { someAtOnce } from '../../storage/files/someAtOnce.ts';
 import { lookingGit } from '../consent/lookingGit.ts';
@@ -33,17 +32,19 @@ export class GitRules {
   #tracked: Promise<Set<string> | null> | undefined;
 
   /** Null where git has nothing to say: there is no repository, or all of the folder or of the workspace around it is ignored. */
-  static async open(folder: string, workspaceRoot: string): Promise<GitRules | null> {
+  static async open(folder: string, workspaceRoot: string, signal?: AbortSignal): Promise<GitRules | null> {
     const program = await findProgram('git');
     if (!program) return null;
-    if (!(await hasRepository(folder)) && (await isIgnoredFromAbove(workspaceRoot))) return null;
+    if (!(await hasRepository(folder)) && (await isIgnoredFromAbove(workspaceRoot, signal))) return null;
     // Without "--no-index", git goes through all tracked files for each question.
     const options = ['--no-index', '--verbose', '--non-matching', '-z', '--stdin'];
     const { args, env } = await lookingGit(program, folder, ['check-ignore', ...options]);
-    const child = spawn(program, args, {
-      ...{ cwd: folder, env, windowsHide: true },
-      stdio: ['pipe', 'pipe', 'ignore'],
-    });
+    const child = endWithApplication(
+      spawn(program, args, {
+        ...{ cwd: folder, env, windowsHide: true, signal },
+        stdio: ['pipe', 'pipe', 'ignore'],
+      }),
+    );
     const rules = new GitRules(program, folder, child);
     const [isIgnored = true] = (await rules.#ask(['.'])) ?? [];
     if (!isIgnored) return rules;
@@ -114,12 +115,11 @@ export class GitRules {
     const options = paths.length > 0 ? ['--', ...paths] : ['--cached', '--ignored', '--exclude-standard'];
     const listing = ['--literal-pathspecs', 'ls-files', '-z', ...options];
     const { args, env } = await lookingGit(this.#program, this.#folder, listing);
-    const listed = await promisify(execFile)(this.#program, args, {
-      ...{ cwd: this.#folder, env, maxBuffer: Infinity, windowsHide: true },
-    }).catch(() => null);
-    if (!listed) return null;
+    const run = { cwd: this.#folder, env, maxBuffer: Infinity };
+    const listed = await readLooking(this.#program, args, run).catch(() => null);
+    if (listed === null) return null;
     const tracked = new Set<string>();
-    for (const file of listed.stdout.split('\0').slice(0, -1)) {
+    for (const file of listed.split('\0').slice(0, -1)) {
       for (let path = file; path !== '.' && !tracked.has(path); path = posix.dirname(path)) tracked.add(path);
     }
     return tracked;
@@ -134,7 +134,7 @@ export async function liesInRepository(folder: string): Promise<boolean> {
  * Whether the repository around a folder ignores all that is in it. Its rules aren't meant for the folder then: many people keep
  * a few files of their home folder in a repository, and let that ignore all the rest.
  */
-export async function isIgnoredFromAbove(path: string): Promise<boolean> {
+export async function isIgnoredFromAbove(path: string, signal?: AbortSignal): Promise<boolean> {
   const folder = await findRealPath(path);
   if ((await hasRepository(folder)) || !(await liesInRepository(dirname(folder)))) return false;
   const program = await findProgram('git');
@@ -142,8 +142,7 @@ export async function isIgnoredFromAbove(path: string): Promise<boolean> {
   // Rules that ignore all files often except the folders, so that git finds the few that it shall keep.
   const look = async (...question: string[]) => {
     const { args, env } = await lookingGit(program, folder, question);
-    const options = { cwd: folder, env, maxBuffer: Infinity, windowsHide: true };
-    return (await promisify(execFile)(program, args, options)).stdout;
+    return readLooking(program, args, { cwd: folder, env, maxBuffer: Infinity, signal });
   };
   try {
     await look('check-ignore', '--no-index', '--quiet', 'some.file');
@@ -170,6 +169,7 @@ export async function findIgnoredByGit(
   folder: string,
   files: string[],
   workspaceRoot: string,
+  signal?: AbortSignal,
 ): Promise<(file: string) => boolean | undefined> {
   const pathsByRepository = new Map<string, string[]>([[folder, []]]);
   const repositoryByFolder = new Map<string, string>([[folder, folder]]);
@@ -191,7 +191,7 @@ export async function findIgnoredByGit(
 
   const verdictByPath = new Map<string, boolean>();
   await someAtOnce([...pathsByRepository], async ([repository, paths]) => {
-    const rules = await GitRules.open(repository, workspaceRoot);
+    const rules = await GitRules.open(repository, workspaceRoot, signal);
     const ignored = await rules?.ignoredOf(paths);
     rules?.dispose();
     if (ignored) for (const path of paths) verdictByPath.set(path, ignored.has(path));

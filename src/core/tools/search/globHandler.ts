@@ -17,6 +17,7 @@ const MAX_GLOB_RESULTS = 200;
 export async function globFileSearchHandler(
   args: any,
   workspaceRoot: string,
+  signal?: AbortSignal,
 ): Promise<{ files: string[]; truncated?: boolean; note?: string }> {
   const { glob_pattern, target_directory } = Object(args);
   if (!trimmedText(glob_pattern)) {
@@ -48,6 +49,7 @@ export async function globFileSearchHandler(
       folder,
       next.map(({ path }) => path),
       workspaceRoot,
+      signal,
     );
     for (const { path, file } of next) if (!(isIgnoredByGit(path) ?? isIgnored(file))) files.push(file);
     if (files.length > MAX_GLOB_RESULTS) break;

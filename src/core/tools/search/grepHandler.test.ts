@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { chmod, mkdir, rename, symlink, truncate, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
@@ -174,6 +175,14 @@ test.runIf(process.platform === 'linux')(
     expect(found.error).toMatch(/^at most \d+$/);
   },
 );
+
+test.runIf(process.platform === 'linux')('ends with its stop where a pipe keeps it waiting', async () => {
+  const root = await folderForTest({ 'docs/a.txt': 'One' });
+  execFileSync('mkfifo', [join(root, 'docs/.ignore')]);
+  const stopSignal = AbortSignal.timeout(300);
+  const found = await grepHandler({ pattern: 'One' }, root, { stopSignal });
+  expect(found).toMatchObject({ output: '', error: expect.any(String) });
+});
 
 test('finds lines that are not valid UTF-8', async () => {
   const root = await folderForTest({ 'a.txt': Buffer.from('caf\xe9 foo\nb\u2028foo', 'latin1') });

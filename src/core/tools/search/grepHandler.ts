@@ -16,7 +16,12 @@ export async function grepHandler(
   {
     findRipgrep = inspectRipgrepBinary,
     sessionId,
-  }: { findRipgrep?: () => Promise<RipgrepBinary | null>; sessionId?: string } = {},
+    stopSignal,
+  }: {
+    findRipgrep?: () => Promise<RipgrepBinary | null>;
+    sessionId?: string;
+    stopSignal?: AbortSignal;
+  } = {},
 ): Promise<GrepToolResult> {
   const args: GrepToolArgs = Object(input);
   const [ignore, ripgrep] = await Promise.all([createIgnoreMatcher(workspaceRoot), findRipgrep()]);
@@ -27,7 +32,14 @@ export async function grepHandler(
   if (ripgrep) {
     try {
       const outputs = sessionId ? await outputFolders(workspaceRoot, sessionId) : [];
-      const found = await executeRipgrepSearch(args, workspaceRoot, ripgrep.path, ignore, outputs);
+      const found = await executeRipgrepSearch(
+        args,
+        workspaceRoot,
+        ripgrep.path,
+        ignore,
+        outputs,
+        stopSignal,
+      );
       return { ...found, ...engine };
     } catch (error) {
       if (!(error instanceof RipgrepStartError)) throw error;
@@ -35,7 +47,10 @@ export async function grepHandler(
     }
   }
   if (shouldAllowLegacyGrepFallback()) {
-    return { ...(await runLegacyGrepSearch(args, workspaceRoot, ignore, ripgrep)), engine: 'legacy_js' };
+    return {
+      ...(await runLegacyGrepSearch(args, workspaceRoot, ignore, ripgrep, stopSignal)),
+      engine: 'legacy_js',
+    };
   }
   return {
     output: '',

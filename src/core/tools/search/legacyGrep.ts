@@ -1,9 +1,8 @@
-import { execFile } from 'node:child_process';
 import { readFile, stat } from 'node:fs/promises';
 import { posix, resolve } from 'node:path';
-import { promisify } from 'node:util';
 import type { IgnoreMatcher } from './ignore.ts';
 import { lookingEnvironment } from '../../environment.ts';
+import { MEMORY_TO_LIST_KB, readLooking, withinMemory } from '../../programs.ts';
 import type { RipgrepBinary } from '../../ripgrep.ts';
 import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { globFiles } from './globFiles.ts';
@@ -28,6 +27,7 @@ export async function runLegacyGrepSearch(
   workspaceRoot: string,
   ignore: IgnoreMatcher,
   ripgrep: RipgrepBinary | null,
+  signal?: AbortSignal,
 ): Promise<GrepToolResult> {
   const pattern = args.pattern as string;
   const scope = normalizeRipgrepSearchPaths(args);
@@ -46,7 +46,7 @@ export async function runLegacyGrepSearch(
     return fail((error as Error).message || 'Invalid regex pattern');
   }
 
-  const files = await collectFilesForSearch([...globs], workspaceRoot, ignore, ripgrep);
+  const files = await collectFilesForSearch([...globs], workspaceRoot, ignore, ripgrep, signal);
   const rows: string[] = [];
   const unreadable: string[] = [];
   const matcher = new PatternWorker('pattern', pattern, flags);
@@ -162,6 +162,7 @@ async function collectFilesForSearch(
   workspaceRoot: string,
   ignore: IgnoreMatcher,
   ripgrep: RipgrepBinary | null,
+  signal?: AbortSignal,
 ): Promise<string[]> {
   const isIgnored = ignoringFolders(ignore);
   const listWith = async (list: (glob: string) => Promise<string[]>) => {
@@ -172,7 +173,9 @@ async function collectFilesForSearch(
     });
   };
   // It may have been too busy a moment ago, and listing with it is quicker.
-  const files = ripgrep ? await listWith(glob => collectFilesWithRipgrep(ripgrep, workspaceRoot, glob)) : [];
+  const files = ripgrep
+    ? await listWith(glob => collectFilesWithRipgrep(ripgrep, workspaceRoot, glob, signal))
+    : [];
   return files.length > 0
     ? files
     : listWith(async glob => [...(await globFiles(glob, workspaceRoot)).keys()]);
@@ -182,12 +185,14 @@ async function collectFilesWithRipgrep(
   { path: rgPath }: RipgrepBinary,
   workspaceRoot: string,
   glob: string,
+  signal?: AbortSignal,
 ): Promise<string[]> {
   const globArgs = glob === ALL_FILES ? [] : globSpellings(glob).flatMap(each => ['-g', each]);
   const args = ['--no-config', '--files', workspaceRoot, ...globArgs];
-  const options = { cwd: workspaceRoot, env: lookingEnvironment(), maxBuffer: Infinity, windowsHide: true };
+  const start = withinMemory(rgPath, args, MEMORY_TO_LIST_KB);
+  const options = { cwd: workspaceRoot, env: lookingEnvironment(), maxBuffer: Infinity, signal };
   try {
-    const { stdout } = await promisify(execFile)(rgPath, args, options);
+    const stdout = await readLooking(start.file, start.args, options);
     return stdout.split(/\r?\n/).flatMap(path => (path.trim() ? resolve(workspaceRoot, path.trim()) : []));
   } catch {
     return [];

@@ -25,16 +25,21 @@ const noIndexUntilByWorkspace = new Map<string, number>();
 export async function tryDesktopOvsearchGrep(
   args: unknown,
   workspaceRoot: string,
+  stopSignal?: AbortSignal,
 ): Promise<GrepToolResult | null> {
   try {
-    return await search(Object(args), workspaceRoot);
+    return await search(Object(args), workspaceRoot, stopSignal);
   } catch (error) {
     debugOvsearch(`using ripgrep (${messageOf(error)})`);
     return null;
   }
 }
 
-async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepToolResult | null> {
+async function search(
+  args: GrepToolArgs,
+  workspaceRoot: string,
+  stopSignal?: AbortSignal,
+): Promise<GrepToolResult | null> {
   const program = await Ovsearch.find(workspaceRoot);
   if (!program) {
     debugOvsearch('binary unavailable; using ripgrep');
@@ -49,7 +54,8 @@ async function search(args: GrepToolArgs, workspaceRoot: string): Promise<GrepTo
     return null;
   }
 
-  const searchWithIndex = () => searchIndex(program, { ...args, pattern }, searchPaths, workspaceRoot);
+  const searchWithIndex = () =>
+    searchIndex(program, { ...args, pattern }, searchPaths, workspaceRoot, stopSignal);
   const workspace = resolve(workspaceRoot);
   const noIndexUntil = noIndexUntilByWorkspace.get(workspace);
   if (noIndexUntil !== undefined) {
@@ -78,6 +84,7 @@ async function searchIndex(
   args: GrepToolArgs & { pattern: string },
   searchPaths: string[],
   workspaceRoot: string,
+  stopSignal?: AbortSignal,
 ): Promise<string[] | null> {
   const dirtyPaths = dirtyPathsOf(workspaceRoot);
   await dirtyPaths.ensureBaseline(program);
@@ -95,7 +102,7 @@ async function searchIndex(
     ...(overlay ? overlay.flatMap(path => ['--dirty', path]) : ['--rebuild']),
   ];
   const start = performance.now();
-  const answer = await program.search(options);
+  const answer = await program.search(options, stopSignal);
   const time = Math.trunc(performance.now() - start);
   const workspace = resolve(workspaceRoot);
   noIndexUntilByWorkspace.delete(workspace);

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { dirname, join, resolve } from 'node:path';
 import { lookingEnvironment, usersEnvironment } from '../../environment.ts';
-import { isExecutableFile } from '../../programs.ts';
+import { endWithApplication, isExecutableFile } from '../../programs.ts';
 
 const PROGRAM_NAME = process.platform === 'win32' ? 'ovsearch.exe' : 'ovsearch';
 /** A search ends with it when ripgrep should answer although the index is up to date. */
@@ -51,9 +51,9 @@ export class Ovsearch {
   }
 
   /** Never fails: ripgrep can answer instead. */
-  async search(options: string[]): Promise<OvsearchAnswer> {
+  async search(options: string[], stopSignal?: AbortSignal): Promise<OvsearchAnswer> {
     try {
-      const { code, output, errors } = await this.#run('search', options);
+      const { code, output, errors } = await this.#run('search', options, { stopSignal });
       // With code 1 and an error Node.js ends too when it can't start, and that says nothing about the files.
       if (code === 0 || (code === 1 && (output || !errors.trim()))) {
         return { rows: output.split(/\r?\n/).filter(Boolean) };
@@ -99,7 +99,7 @@ export class Ovsearch {
       outputBytes: maxOutputBytes,
       errorChars: MAX_ERROR_CHARS,
     };
-    const { code, output, errors } = await this.#run(command, [], input, limits);
+    const { code, output, errors } = await this.#run(command, [], { input, limits });
     if (code !== 0) throw new Error(errors.trim() || `${command} exited with code ${code}`);
     return [...new Set(output.split('\0').filter(Boolean))];
   }
@@ -107,8 +107,15 @@ export class Ovsearch {
   async #run(
     command: string,
     options: string[],
-    input?: string,
-    limits = { timeMs: 0, outputBytes: Infinity, errorChars: Infinity },
+    {
+      input,
+      limits = { timeMs: 0, outputBytes: Infinity, errorChars: Infinity },
+      stopSignal,
+    }: {
+      input?: string;
+      limits?: { timeMs: number; outputBytes: number; errorChars: number };
+      stopSignal?: AbortSignal;
+    },
   ): Promise<{ code: number | null; output: string; errors: string }> {
     // What ours is told to load is not meant for the program: it could fail, or print between the rows.
     const { NODE_OPTIONS: _options, NODE_EXTRA_CA_CERTS: _certificates, ...env } = lookingEnvironment();
@@ -118,10 +125,12 @@ export class Ovsearch {
         env,
         stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
         windowsHide: true,
+        signal: stopSignal,
       });
+      endWithApplication(child);
       const fail = (error: Error) => {
         clearTimeout(timer);
-        child.kill('SIGKILL');
+        child.kill();
         reject(error);
       };
       const timer = limits.timeMs

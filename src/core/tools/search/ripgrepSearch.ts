@@ -41,6 +41,7 @@ export async function executeRipgrepSearch(
   ignore: IgnoreMatcher,
   /** Folders outside the workspace that may be searched as well. */
   otherFolders: string[] = [],
+  stopSignal?: AbortSignal,
 ): Promise<GrepToolResult> {
   const pattern = args.pattern as string;
   const { searchPaths, displayPath, error } = normalizeRipgrepSearchPaths(args);
@@ -68,7 +69,7 @@ export async function executeRipgrepSearch(
   // The other folders lie in the home folder, which may have a repository of its own.
   const hasForeignRules =
     [...targets].some(target => isOutsideWorkspace(workspaceRoot, target)) ||
-    (await isIgnoredFromAbove(workspaceRoot));
+    (await isIgnoredFromAbove(workspaceRoot, stopSignal));
   const rgArgs = [
     ...buildRipgrepArgs(args, sortPaths(targets), hasFolder),
     ...(hasForeignRules ? ['--no-ignore-parent'] : []),
@@ -78,7 +79,14 @@ export async function executeRipgrepSearch(
   ];
   const find = async (options: string[], enoughRows: number) => {
     const rows = new GrepRows(outputModeOf(args), workspaceRoot, isIgnored);
-    const unreadable = await runRipgrep(rgPath, [...options, ...rgArgs], workspaceRoot, rows, enoughRows);
+    const unreadable = await runRipgrep(
+      rgPath,
+      [...options, ...rgArgs],
+      workspaceRoot,
+      rows,
+      enoughRows,
+      stopSignal,
+    );
     return { rows, unreadable };
   };
   try {
@@ -187,9 +195,10 @@ export function runRipgrep(
   workspaceRoot: string,
   rows: GrepRows,
   enoughRows = Infinity,
+  stopSignal?: AbortSignal,
 ): Promise<string[]> {
   return new Promise((resolve, reject) => {
-    const child = startRipgrep(rgPath, args, workspaceRoot);
+    const child = startRipgrep(rgPath, args, workspaceRoot, { signal: stopSignal });
     let errors = '';
     let failure: unknown;
     const hasEnough = () => rows.count >= enoughRows;
@@ -207,7 +216,7 @@ export function runRipgrep(
       if (failure || hasEnough()) child.kill();
     });
     child.stderr.setEncoding('utf8').on('data', (text: string) => (errors += text));
-    child.on('error', error => reject(new RipgrepStartError(error.message)));
+    child.on('error', error => reject(stopSignal?.aborted ? error : new RipgrepStartError(error.message)));
     child.once('close', (code, signal) => {
       if (failure) return reject(failure);
       if (hasEnough()) return resolve([]);

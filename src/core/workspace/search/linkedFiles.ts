@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process';
 import { stat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { lookingEnvironment } from '../../environment.ts';
-import { findProgram } from '../../programs.ts';
+import { endWithApplication, findProgram } from '../../programs.ts';
 import { someAtOnce } from '../../storage/files/someAtOnce.ts';
 import { runGit } from '../runGit.ts';
 
@@ -22,10 +22,12 @@ export async function findLinkedFiles(
   const names = leftOut.flatMap(name => ['-o', '-name', name]).slice(1);
   const args = ['.', '-type', 'd', '(', ...names, ')', '-prune', '-o', '-type', 'l', '-print0'];
   const links = await new Promise<string[]>(resolve => {
-    const child = spawn(find, args, {
-      ...{ cwd: root, env: lookingEnvironment(), signal },
-      stdio: ['ignore', 'pipe', 'ignore'],
-    });
+    const child = endWithApplication(
+      spawn(find, args, {
+        ...{ cwd: root, env: lookingEnvironment(), signal },
+        stdio: ['ignore', 'pipe', 'ignore'],
+      }),
+    );
     const chunks: Buffer[] = [];
     let size = 0;
     child.stdout.on('data', (chunk: Buffer) => {

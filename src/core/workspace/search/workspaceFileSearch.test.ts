@@ -91,10 +91,10 @@ test('lists again only after an invalidation, also one that came during the list
   ]);
 
   search.invalidate(root);
-  const { startRipgrep } = await vi.importActual<typeof ripgrep>('../../ripgrep.ts');
-  vi.mocked(ripgrep.startRipgrep).mockImplementationOnce((...args) => {
+  const { listWithRipgrep } = await vi.importActual<typeof ripgrep>('../../ripgrep.ts');
+  vi.mocked(ripgrep.listWithRipgrep).mockImplementationOnce((...args) => {
     search.invalidate(root);
-    return startRipgrep(...args);
+    return listWithRipgrep(...args);
   });
   await search.listPaths(root);
   await writeFile(join(root, 'c.txt'), '');

@@ -3,7 +3,7 @@ import { resolve } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { Worker } from 'node:worker_threads';
 import type { MentionHits, QuickOpenHit } from '../../../protocol/workspace/workspaceFiles.ts';
-import { inspectRipgrepBinary, startRipgrep } from '../../ripgrep.ts';
+import { inspectRipgrepBinary, listWithRipgrep } from '../../ripgrep.ts';
 import { untilAborted } from '../../service/requests.ts';
 import { signalWithTimeout } from '../../signalWithTimeout.ts';
 import { FileCatalog, type CatalogRequest } from './fileCatalog.ts';
@@ -266,7 +266,7 @@ async function discoverFiles(root: string): Promise<Uint8Array> {
   const ripgrep = await inspectRipgrepBinary();
   if (!ripgrep) throw fail('ripgrep is missing');
   const rules = await findSearchRules(root);
-  const args = ['--files', '--hidden', '--null', ...rules.options];
+  const args = ['--hidden', '--null', ...rules.options];
   const leftOut = [...rules.leftOut, '.git', '.orvanteel'];
   for (const folder of leftOut) args.push('--glob', `!**/${folder}/**`);
   const begin = performance.now();
@@ -276,7 +276,7 @@ async function discoverFiles(root: string): Promise<Uint8Array> {
     findTrackedFiles(root, leftOut, isLate.signal),
   ]);
   const listing = new Promise<Buffer[]>((resolve, reject) => {
-    const child = startRipgrep(ripgrep.path, args, root);
+    const child = listWithRipgrep(ripgrep.path, args, root);
     const chunks: Buffer[] = [];
     let size = 0;
     let errors = '';

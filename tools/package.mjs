@@ -113,7 +113,7 @@ function refuseOutdatedNode() {
   const problem = `This Node.js (${process.versions.node}) gets no more security fixes, and the package would bring it along.`;
   if (process.argv.includes('--any-node')) return console.warn(problem);
   console.error(
-    `${problem}\nMake it with Node.js ${versions || `newer than ${newest}`}, from https://nodejs.org.`,
+    `${problem}\nMake it with Node.js ${versions || `newer than ${newest}`}, from https://nodejs.org. Or take this one all the same: npm run package -- --any-node`,
   );
   process.exit(1);
 }

@@ -310,7 +310,7 @@ test('a file found by its name is in view once the tree is shown again', async (
   await expect
     .poll(() =>
       app.evaluate(() => {
-        const row = document.querySelector('.file-tree-row.is-selected');
+        const row = document.querySelector('.file-tree-row[aria-selected="true"]');
         const place = row?.getBoundingClientRect();
         return place ? row!.contains(document.elementFromPoint(place.x + 40, place.y + 10)) : false;
       }),

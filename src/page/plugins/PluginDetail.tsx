@@ -100,13 +100,7 @@ function HeroActions({ store, open, busy }: Omit<PluginDetailProps, 'error'>) {
         {isChanging ? <Spinner /> : <Icon of={Ellipsis} />}
       </IconButton>
       {menu.state && (
-        <PopupMenu
-          {...menu.state}
-          label={`${plugin.name} actions`}
-          width={200}
-          estimatedHeight={90}
-          onDismiss={menu.close}
-        >
+        <PopupMenu {...menu.state} label={`${plugin.name} actions`} width={200} onDismiss={menu.close}>
           {plugin.enabled ? (
             <MenuItem label="Disable" onClick={() => change('disable')} />
           ) : (

@@ -138,13 +138,7 @@ function MarketplaceEnd({ title, marketplace: { repo }, store }: MarketplaceEndP
         <Icon of={Ellipsis} />
       </IconButton>
       {menu.state && (
-        <PopupMenu
-          {...menu.state}
-          label="Marketplace actions"
-          width={220}
-          estimatedHeight={50}
-          onDismiss={menu.close}
-        >
+        <PopupMenu {...menu.state} label="Marketplace actions" width={220} onDismiss={menu.close}>
           <MenuItem
             danger
             icon={<Icon of={Trash2} />}

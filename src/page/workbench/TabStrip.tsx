@@ -66,13 +66,7 @@ export function TabStrip({ tabs, activeTabId }: TabStripProps) {
       </IconButton>
       <PaneActions />
       {newTabMenu.state && (
-        <PopupMenu
-          {...newTabMenu.state}
-          label="New tab"
-          width={196}
-          estimatedHeight={196}
-          onDismiss={newTabMenu.close}
-        >
+        <PopupMenu {...newTabMenu.state} label="New tab" width={196} onDismiss={newTabMenu.close}>
           <NewTabItems onChosen={newTabMenu.close} />
         </PopupMenu>
       )}

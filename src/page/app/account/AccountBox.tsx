@@ -19,8 +19,9 @@ interface AccountBoxProps {
   user?: BackendUser;
   onOpenSettings(): unknown;
   onOpenBilling(): unknown;
-  onOpenDocumentation(): unknown;
-  onOpenWhatsNew(): unknown;
+  /** Missing where there is no such page. */
+  onOpenDocumentation?: () => unknown;
+  onOpenWhatsNew?: () => unknown;
   onSignIn(): unknown;
   onSignOut(): unknown;
 }
@@ -67,14 +68,7 @@ export function AccountBox(props: AccountBoxProps) {
       </IconButton>
 
       {menu.state && (
-        <PopupMenu
-          {...menu.state}
-          label="Account"
-          placement="above"
-          width={200}
-          estimatedHeight={signedIn ? 206 : 174}
-          onDismiss={menu.close}
-        >
+        <PopupMenu {...menu.state} label="Account" placement="above" width={200} onDismiss={menu.close}>
           <MenuItem icon={<Icon of={Settings} />} label="Settings" onClick={closing(props.onOpenSettings)} />
           {signedIn && (
             <MenuItem
@@ -86,12 +80,14 @@ export function AccountBox(props: AccountBoxProps) {
           <MenuItem
             icon={<Icon of={BookOpen} />}
             label="Documentation"
-            onClick={closing(props.onOpenDocumentation)}
+            disabled={!props.onOpenDocumentation}
+            onClick={closing(() => props.onOpenDocumentation?.())}
           />
           <MenuItem
             icon={<Icon of={Sparkles} />}
             label="What's new"
-            onClick={closing(props.onOpenWhatsNew)}
+            disabled={!props.onOpenWhatsNew}
+            onClick={closing(() => props.onOpenWhatsNew?.())}
           />
           <MenuSeparator />
           {signedIn ? (

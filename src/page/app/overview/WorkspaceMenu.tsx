@@ -21,7 +21,6 @@ export function WorkspaceMenu({ menu, label, children }: WorkspaceMenuProps) {
         role="dialog"
         label={label}
         width={300}
-        estimatedHeight={420}
         onDismiss={() => {
           if (!menu.pending) menu.close();
         }}

@@ -53,8 +53,8 @@ export function SidebarColumn({ shown, covered }: SidebarColumnProps) {
         user={auth?.user}
         onOpenSettings={panels.openSettings}
         onOpenBilling={() => void account.openDashboardPage('/billing')}
-        onOpenDocumentation={account.openDocumentation}
-        onOpenWhatsNew={account.openWhatsNew}
+        onOpenDocumentation={useApp(account.hasDocumentation) ? account.openDocumentation : undefined}
+        onOpenWhatsNew={useApp(account.hasWhatsNew) ? account.openWhatsNew : undefined}
         onSignIn={account.signInFromPage}
         onSignOut={account.signOutFromPage}
       />

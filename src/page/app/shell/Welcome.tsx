@@ -92,13 +92,7 @@ function ProjectSelector() {
         <span className="picker-label">{nameOf(selected)}</span>
       </PickerButton>
       {menu.state && (
-        <PopupMenu
-          {...menu.state}
-          label="Project"
-          width={300}
-          estimatedHeight={Math.min(repositories.length * 32 + 12, 400)}
-          onDismiss={menu.close}
-        >
+        <PopupMenu {...menu.state} label="Project" width={300} onDismiss={menu.close}>
           {repositories.map(repository => (
             <MenuRadioItem
               key={repository.id}

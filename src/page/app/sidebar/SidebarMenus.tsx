@@ -56,8 +56,8 @@ export function OrganizeMenu(props: OrganizeMenuProps) {
     <PopupMenu
       label="Organize sidebar"
       position={{ x: left - 12, y: bottom + 6 }}
-      estimatedHeight={282}
       trigger={trigger}
+      toggle
       onDismiss={onClose}
     >
       <MenuItem

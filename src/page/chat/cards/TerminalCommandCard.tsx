@@ -15,6 +15,8 @@ import { ConsentText, RevealedText } from './ConsentText.tsx';
 import './Card.css';
 import './TerminalCommandCard.css';
 
+const ALLOW_LIST = 'Run it, and don’t ask again for exactly this command in this conversation.';
+
 interface TerminalCommandCardProps {
   command: string;
   explanation?: string;
@@ -110,7 +112,9 @@ export function TerminalCommandCard(props: TerminalCommandCardProps) {
         <CardActions>
           <span className="waiting">Waiting for approval</span>
           <Button onClick={onReject}>Skip</Button>
-          <Button onClick={onAllowList}>Allow list</Button>
+          <Button title={ALLOW_LIST} onClick={onAllowList}>
+            Allow list
+          </Button>
           <Button primary onClick={onAllow}>
             Run
           </Button>

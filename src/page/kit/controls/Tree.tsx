@@ -1,5 +1,9 @@
 import { useLayoutEffect, useRef, useState, type KeyboardEvent, type ReactNode } from 'react';
 import { WindowedRows } from '../scrolling/WindowedRows.tsx';
+import './Tree.css';
+
+/** Of each row, in pixels. */
+const ROW_HEIGHT = 28;
 
 /** Where a row stands in its tree. */
 export interface TreePlace {
@@ -17,21 +21,19 @@ interface TreeProps<Row extends TreePlace> {
   /** All that aren't inside closed ones. */
   rows: readonly Row[];
   keyOf(row: Row): string;
-  /** Of each row, in pixels. */
-  rowHeight: number;
   /** Tab leads there as long as none of the rows has had the focus. */
   selectedKey: string;
   /** Of a row that has just got another key: as soon as it is there, it takes the focus over. Each object asks once. */
   renamed?: { key: string } | null;
   onToggle(row: Row): void;
-  /** Draws an element with `treeItem`. */
+  /** Draws an element with `treeItem` and the class "tree-row". */
   children(row: Row, isTabStop: boolean): ReactNode;
 }
 
 /** Rows in several levels, at the top of something that scrolls. Tab leads to one of them; from there the arrow keys go
  *  on. */
 export function Tree<Row extends TreePlace>(props: TreeProps<Row>) {
-  const { label, rows, keyOf, rowHeight, selectedKey, renamed, onToggle, children } = props;
+  const { label, rows, keyOf, selectedKey, renamed, onToggle, children } = props;
   const treeRef = useRef<HTMLDivElement>(null);
   const [focusedKey, setFocusedKey] = useState<string>();
   const mustFocus = useRef(false);
@@ -55,12 +57,12 @@ export function Tree<Row extends TreePlace>(props: TreeProps<Row>) {
     if (!mustFocus.current || focusedIndex === -1) return;
     mustFocus.current = false;
     const tree = treeRef.current!;
-    scrollToRow(tree.parentElement!, focusedIndex, rowHeight);
+    scrollToRow(tree.parentElement!, focusedIndex);
     const row = tree.querySelector<HTMLElement>(`[data-key="${CSS.escape(focusedKey!)}"]`);
     row?.focus({ preventScroll: true });
     // In a low window what holds the tree scrolls too.
     row?.scrollIntoView({ block: 'nearest' });
-  }, [focusedKey, focusedIndex, rowHeight]);
+  }, [focusedKey, focusedIndex]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const row = rows[focusedIndex];
@@ -81,7 +83,7 @@ export function Tree<Row extends TreePlace>(props: TreeProps<Row>) {
       onFocus={({ target }) => setFocusedKey(target.closest<HTMLElement>('[data-key]')?.dataset.key)}
     >
       {/* The row that has the focus stays in the page however far the user scrolls. */}
-      <WindowedRows rows={rows} keyOf={keyOf} heightOf={() => rowHeight} kept={tabStop}>
+      <WindowedRows rows={rows} keyOf={keyOf} heightOf={() => ROW_HEIGHT} kept={tabStop}>
         {row => children(row, row === tabStop)}
       </WindowedRows>
     </div>
@@ -105,11 +107,11 @@ export const treeItem = (
 });
 
 /** The shortest way; a row that is out of view may not be in the page. */
-export function scrollToRow(scroller: Element, index: number, rowHeight: number) {
-  const top = index * rowHeight;
+export function scrollToRow(scroller: Element, index: number) {
+  const top = index * ROW_HEIGHT;
   const { scrollTop, clientHeight } = scroller;
   if (top < scrollTop) scroller.scrollTop = top;
-  else if (top + rowHeight > scrollTop + clientHeight) scroller.scrollTop = top + rowHeight - clientHeight;
+  else if (top + ROW_HEIGHT > scrollTop + clientHeight) scroller.scrollTop = top + ROW_HEIGHT - clientHeight;
 }
 
 /** Undefined for keys that mean nothing here. */

@@ -1,6 +1,7 @@
 import {
   useLayoutEffect,
   useRef,
+  useState,
   type ComponentProps,
   type KeyboardEvent,
   type ReactNode,
@@ -15,7 +16,7 @@ import { focusedBefore, isOfMessage } from '../../keyboard/pressInPassing.ts';
 import { wasPressedIn } from '../../keyboard/lastInput.ts';
 import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { isGuest, isWritable } from '../../keyboard/textFields.ts';
-import { placeMenu, type Point } from './placement.ts';
+import { fitsOnlyAbove, placeMenu, type Point } from './placement.ts';
 import { useLatest } from '../react/useLatest.ts';
 import { useWindowSize } from './useWindowSize.ts';
 import './Menu.css';
@@ -28,8 +29,10 @@ interface PopupMenuProps {
   /** The top left corner, as far as the window has room. */
   position: Point;
   width?: number;
-  /** Keeps the menu inside the window. */
+  /** Keeps a menu at the pointer inside the window. */
   estimatedHeight?: number;
+  /** It belongs to a button, the trigger, and never covers that. */
+  toggle?: boolean;
   /** "above" stands on the trigger. */
   placement?: 'below' | 'above';
   /** What assistive technology calls the menu. */
@@ -51,6 +54,7 @@ export function PopupMenu({
   placement = 'below',
   label,
   trigger = null,
+  toggle = false,
   role,
   onDismiss,
   onEscape = onDismiss,
@@ -115,16 +119,25 @@ export function PopupMenu({
     };
   }, [dismiss, escape, latestTrigger]);
 
-  const above = placement === 'above' && trigger ? trigger.getBoundingClientRect().top : undefined;
+  const [height, setHeight] = useState<number>();
+  // Before it is first drawn.
+  useLayoutEffect(() => setHeight(frameRef.current!.offsetHeight), []);
+
   const scale = largerText();
-  const size = { width: width * scale, height: estimatedHeight * scale };
-  const place = placeMenu(position, size, window, above);
+  const button = trigger?.getBoundingClientRect();
+  const isAbove = button && (placement === 'above' || (toggle && fitsOnlyAbove(button, height ?? 0, window)));
+  const size = {
+    width: width * scale,
+    // A button's menu scrolls rather than move up, over the button.
+    height: toggle ? 0 : Math.max(estimatedHeight * scale, height ?? 0),
+  };
+  const place = placeMenu(position, size, window, isAbove ? button.top : undefined);
   return createPortal(
     <MenuFrame
       ref={frameRef}
       role={role}
       aria-label={label}
-      style={{ ...place, width: size.width }}
+      style={{ ...place, width: size.width, maxHeight: height && place.maxHeight }}
       onKeyDown={event => {
         if (event.key === 'Tab' && isLeaving(event, frameRef.current!)) {
           // The menu stands at the end of the page; whoever leaves it goes on from what opened it.

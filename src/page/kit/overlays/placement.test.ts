@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { placeMenu, placeQuoteButton, placeTooltip } from './placement.ts';
+import { fitsOnlyAbove, placeMenu, placeQuoteButton, placeTooltip } from './placement.ts';
 
 const window = { width: 1000, height: 700 };
 const edges = (left: number, top: number, width: number, height: number) => ({
@@ -20,6 +20,14 @@ test.each([
 test('a menu above its button stands on it, however long it is', () => {
   const place = placeMenu({ x: 4, y: 690 }, { width: 200, height: 206 }, window, 650);
   expect(place).toEqual({ left: 8, bottom: 56, maxHeight: 636 });
+});
+
+test.each([
+  ['below where there is room', 100, 400, false],
+  ['above where there is too little', 500, 400, true],
+  ['below where there is too little on both sides, but more than above', 300, 600, false],
+])("a button's menu stands %s", (_, top, height, isAbove) => {
+  expect(fitsOnlyAbove(edges(400, top, 40, 28), height, window)).toBe(isAbove);
 });
 
 test.each([

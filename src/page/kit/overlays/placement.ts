@@ -12,6 +12,8 @@ export type Edges = Pick<DOMRect, 'top' | 'bottom' | 'left' | 'right'>;
 
 /** Nothing that floats comes closer to the window's edge. */
 const MARGIN = 8;
+/** Between a button and its menu. */
+const GAP = 6;
 
 interface MenuPlacement {
   left: number;
@@ -20,6 +22,12 @@ interface MenuPlacement {
   bottom?: number;
   /** What the window has room for; a longer menu scrolls. */
   maxHeight: number;
+}
+
+/** Whether the menu of a button has its place above that: below is less room, and too little. */
+export function fitsOnlyAbove(button: Edges, menuHeight: number, window: Size): boolean {
+  const below = window.height - MARGIN - GAP - button.bottom;
+  return menuHeight > below && below < button.top - GAP - MARGIN;
 }
 
 /** With `above`, the top edge of the element that the menu stands on. */
@@ -31,7 +39,7 @@ export function placeMenu(
 ): MenuPlacement {
   const left = Math.max(MARGIN, Math.min(x, window.width - width - MARGIN));
   if (above !== undefined) {
-    const bottom = Math.max(MARGIN, window.height - above + 6);
+    const bottom = Math.max(MARGIN, window.height - above + GAP);
     return { left, bottom, maxHeight: window.height - bottom - MARGIN };
   }
   const top = Math.max(MARGIN, Math.min(y, window.height - height - MARGIN));

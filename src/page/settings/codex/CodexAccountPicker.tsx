@@ -167,13 +167,7 @@ function AccountName({ accounts, account, busy, onSelect, onManage }: AccountNam
         <Icon of={ChevronDown} size={14} />
       </button>
       {menu.state && (
-        <PopupMenu
-          {...menu.state}
-          label="Codex account"
-          width={320}
-          estimatedHeight={64 + 34 * accounts.length}
-          onDismiss={menu.close}
-        >
+        <PopupMenu {...menu.state} label="Codex account" width={320} onDismiss={menu.close}>
           <MenuGroupLabel>Use for this conversation</MenuGroupLabel>
           {accounts.map(({ id, label, primary }) => {
             const { name, plan } = splitAccountLabel(label);

@@ -15,7 +15,6 @@ import { ItemEditor } from './ItemEditor.tsx';
 import type { EditedItem, LibraryItems } from './LibraryItems.ts';
 
 const MENU_WIDTH = 180;
-const MENU_HEIGHT = 76;
 
 interface KindCardProps {
   kind: LibraryKind;
@@ -145,10 +144,8 @@ function NewButton({ kind, hasWorkspace, onChoose }: NewButtonProps) {
           {...menu.state}
           // Below the button's end, so that it stays above the settings.
           position={{ x: button.right - MENU_WIDTH, y: menu.state.position.y }}
-          placement={button.bottom + MENU_HEIGHT + 12 > innerHeight ? 'above' : 'below'}
           label={`New ${singular}`}
           width={MENU_WIDTH}
-          estimatedHeight={MENU_HEIGHT}
           onDismiss={menu.close}
         >
           <MenuItem

@@ -56,13 +56,19 @@ export class Account {
     else this.#app.set({ errorText: 'Dashboard URL is invalid.' });
   };
 
+  readonly hasDocumentation = () => this.#servicePage('/docs') !== '';
+  readonly hasWhatsNew = () => this.#servicePage('/changelog') !== '';
   readonly openDocumentation = () => this.#openServicePage('/docs', 'Could not open the documentation.');
   readonly openWhatsNew = () => this.#openServicePage('/changelog', 'Could not open the changelog.');
 
   async #openServicePage(path: keyof typeof SERVICE_PAGES, failure: string) {
-    const address = addressOf(path, this.#dashboardUrl()) || SERVICE_PAGES[path];
+    const address = this.#servicePage(path);
     if (address) await this.#open(address, failure);
     else this.#app.set({ errorText: failure });
+  }
+
+  #servicePage(path: keyof typeof SERVICE_PAGES) {
+    return addressOf(path, this.#dashboardUrl()) || SERVICE_PAGES[path];
   }
 
   async #open(address: string, failure: string) {

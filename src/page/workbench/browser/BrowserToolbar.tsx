@@ -197,7 +197,6 @@ function MoreActions({ page, state, onFind }: Pick<BrowserToolbarProps, 'page' |
           }}
           label="Browser actions"
           width={MENU_WIDTH}
-          estimatedHeight={124}
           onDismiss={menu.close}
         >
           <MenuItem label="Find in page" disabled={!state.isReady} onClick={choose(onFind)} />

@@ -10,8 +10,6 @@ import { scrollToRow, Tree, treeItem } from '../../kit/controls/Tree.tsx';
 import type { TreeRow, WorkspaceTree } from './WorkspaceTree.ts';
 import './FileTree.css';
 
-const ROW_HEIGHT = 26;
-
 interface FileTreeProps {
   tree: WorkspaceTree;
   /** The file in view; empty when it is none of the workspace's. */
@@ -49,7 +47,7 @@ export function FileTree({ tree, selectedPath, activeDirectory, reveal, renamed,
     const observer = new ResizeObserver(() => {
       if (wanted.current !== null && scroller.current!.clientHeight > 0) {
         wanted.current = null;
-        scrollToRow(scroller.current!, index, ROW_HEIGHT);
+        scrollToRow(scroller.current!, index);
       }
     });
     observer.observe(scroller.current!);
@@ -76,7 +74,6 @@ export function FileTree({ tree, selectedPath, activeDirectory, reveal, renamed,
         label="Files"
         rows={rows}
         keyOf={({ entry }) => entry.relativePath}
-        rowHeight={ROW_HEIGHT}
         selectedKey={selectedPath}
         renamed={renamed}
         onToggle={({ entry }) => tree.toggle(entry.relativePath)}
@@ -113,11 +110,7 @@ const FileTreeRow = memo(function FileTreeRow(props: FileTreeRowProps) {
     <button
       type="button"
       {...treeItem(row, entry.relativePath, isTabStop)}
-      className={classNames(
-        'file-tree-row',
-        isSelected && 'is-selected',
-        isActiveDirectory && 'is-active-directory',
-      )}
+      className={classNames('tree-row file-tree-row', isActiveDirectory && 'is-active-directory')}
       style={{ paddingLeft: depth * 14 + 6 }}
       title={entry.name}
       aria-selected={isSelected}

@@ -9,7 +9,6 @@ import { FileButtons, FileMarks, titleOf, type FileActions } from './ReviewFile.
 import type { ReviewedFile } from './reviewedFiles.ts';
 import './ChangeTree.css';
 
-const ROW_HEIGHT = 28;
 /** A repository that has taken a folder's place is listed beside what is gone of it. */
 const keyOf = (row: ChangeTreeRow) => (row.kind === 'file' ? keyOfFile(row.file.key) : `folder:${row.path}`);
 const keyOfFile = (key: string) => `file:${key}`;
@@ -40,7 +39,6 @@ export const ChangeTree = memo(function ChangeTree(props: ChangeTreeProps) {
         label="Changed files"
         rows={rows}
         keyOf={row => keyOf(row)}
-        rowHeight={ROW_HEIGHT}
         selectedKey={keyOfFile(selectedKey ?? '')}
         onToggle={({ path }) => toggle(path)}
       >
@@ -76,7 +74,7 @@ function ChangeTreeFolder({ row, isTabStop, onToggle }: ChangeTreeFolderProps) {
   return (
     <div
       {...treeItem(row, keyOf(row), isTabStop)}
-      className="change-tree-row"
+      className="tree-row change-tree-row"
       style={{ '--depth': depth }}
       title={path}
       onClick={() => onToggle(path)}
@@ -111,7 +109,7 @@ const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) 
   return (
     <div
       {...treeItem(row, keyOf(row), isTabStop)}
-      className="change-tree-row"
+      className="tree-row change-tree-row"
       style={{ '--depth': depth + 1 }}
       title={titleOf(file)}
       // Not by the names of its buttons.

@@ -121,14 +121,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
       </div>
 
       {menu.state && opened === 'branch' && (
-        <PopupMenu
-          {...menu.state}
-          role="dialog"
-          width={360}
-          estimatedHeight={408}
-          label="Switch branch"
-          onDismiss={menu.close}
-        >
+        <PopupMenu {...menu.state} role="dialog" width={360} label="Switch branch" onDismiss={menu.close}>
           <div className="branch-menu">
             <BranchSearch
               key={snapshot?.repositoryRoot}
@@ -142,7 +135,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
         </PopupMenu>
       )}
       {menu.state && opened === 'scope' && (
-        <PopupMenu {...menu.state} estimatedHeight={128} label="Review scope" onDismiss={menu.close}>
+        <PopupMenu {...menu.state} label="Review scope" onDismiss={menu.close}>
           {SCOPES.map(each => (
             <MenuRadioItem
               key={each}
@@ -159,7 +152,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
         </PopupMenu>
       )}
       {menu.state && snapshot && opened === 'sync' && (
-        <PopupMenu {...menu.state} estimatedHeight={128} label="Branch actions" onDismiss={menu.close}>
+        <PopupMenu {...menu.state} label="Branch actions" onDismiss={menu.close}>
           {syncItems(snapshot.ahead, snapshot.behind, upstream, host).map(
             ({ action, icon, label, disabled }) => (
               <MenuItem
@@ -174,7 +167,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
         </PopupMenu>
       )}
       {menu.state && opened === 'more' && (
-        <PopupMenu {...menu.state} estimatedHeight={70} label="Changes actions" onDismiss={menu.close}>
+        <PopupMenu {...menu.state} label="Changes actions" onDismiss={menu.close}>
           <MenuItem
             danger
             icon={<Icon of={Undo2} />}

@@ -49,6 +49,60 @@ test.each([
   await expect.poll(() => read('a.txt')).toBe(saved);
 });
 
+test.each([
+  ['a new row', 'towns.txt', 'Town\tTemp\n', ['Control+End', 'B', 'Tab', '9'], 'Town\tTemp\nB\t9'],
+  ['the first row', 'towns.tsv', '', ['B', 'Tab', '9'], 'B\t9'],
+  [
+    'blanks between two cells',
+    'towns.tsv',
+    'B  9',
+    ['End', ...Array(3).fill('Shift+ArrowLeft'), 'Tab'],
+    'B\t',
+  ],
+  ['prose', 'notes.txt', 'B', ['End', 'Tab', '9'], '  B9'],
+  ['a list', 'notes.txt', '-\tA\n-\tB', ['Control+End', 'Tab'], '-\tA\n  -\tB'],
+  [
+    'a script with a remark',
+    'run.sh',
+    'a=1\t# A\nif b\n  c\n',
+    ['ArrowDown', 'Tab'],
+    'a=1\t# A\n  if b\n  c\n',
+  ],
+  ['code', 'a.ts', 'a;\t// A\nb;', ['Control+End', 'Tab'], 'a;\t// A\n  b;'],
+])('Tab types a tab only in a table with such columns: %s', async (_, name, text, keys, saved) => {
+  const { read } = await showFolder({ [name]: text });
+  await app.click('treeitem', name);
+  await app.click('textbox', name);
+  await press('Control+Home', ...keys, 'Control+s');
+  await expect.poll(() => read(name)).toBe(saved);
+});
+
+test('the lines of a document wrap, unless one is a picture written out as data', async () => {
+  const line = 'High tide at noon. '.repeat(100);
+  const picture = `![](data:image/png;base64,${'A'.repeat(5000)})`;
+  await showFolder({ 'a.md': line, 'b.md': `${line}\n${picture}` });
+  const isWide = () =>
+    app.evaluate(() => {
+      const { scrollWidth, clientWidth } = document.querySelector('.cm-scroller')!;
+      return scrollWidth > clientWidth;
+    });
+  for (const [name, expected] of [
+    ['b.md', true],
+    ['a.md', false],
+  ] as const) {
+    await app.click('treeitem', name);
+    await app.click('button', 'Other view');
+    await app.waitFor('textbox', name);
+    await expect.poll(isWide).toBe(expected);
+  }
+  await app.click('textbox', 'a.md');
+  await app.evaluate(text => navigator.clipboard.writeText(text), picture);
+  await press('Control+v');
+  await expect.poll(isWide).toBe(true);
+  await press('Control+z');
+  await expect.poll(isWide).toBe(false);
+});
+
 test('Tab leaves the text right after Escape, and indents again once the mouse was pressed there', async () => {
   await showFolder({ 'a.txt': 'one\ntwo' });
   await app.click('treeitem', 'a.txt');

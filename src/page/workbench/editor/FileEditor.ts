@@ -30,8 +30,10 @@ import { changeTextForm, keptTextForm } from './keptTextForm.ts';
 import { ownLetters } from './ownLetters.ts';
 import { scrollThumb } from './scrollThumb.ts';
 import { searchAsTyped } from './searchAsTyped.ts';
+import { tabInTables } from './tabInTables.ts';
 import { carriedOver, textChanges } from './textChanges.ts';
 import { fileText, shownLineNumber, shownText, textFormOf } from './textForm.ts';
+import { wrappedLines } from './wrappedLines.ts';
 
 /** The editor's own begin with small letters, unlike everything else in the window. */
 const SEARCH_LABELS = {
@@ -239,6 +241,8 @@ export class FileEditor {
   #extensions(): Extension {
     const { content, relativePath, editable } = this.#file;
     const indentation = indentationOf(relativePath, content);
+    const language = editorLanguageFor(relativePath);
+    const isMarkdown = isMarkdownPath(relativePath);
     return [
       Prec.highest(
         keymap.of([
@@ -247,13 +251,14 @@ export class FileEditor {
       ),
       // Before the editor's own undo, which answers the browser wherever the keyboard is.
       ownLetters,
-      isMarkdownPath(relativePath) ? noSelectionKeys : [],
+      isMarkdown ? [noSelectionKeys, wrappedLines] : [],
       basicSetup,
       suggestions,
       search({ top: true, literal: true }),
       searchAsTyped,
       undoFromSearch,
       EditorState.phrases.of(SEARCH_LABELS),
+      language && !isMarkdown ? [] : tabInTables(relativePath, indentation),
       keymap.of([indentWithTab]),
       escapeFirst,
       caretAfterFocus,
@@ -262,7 +267,7 @@ export class FileEditor {
       scrollThumb,
       beginningInView,
       undoneInView,
-      editorLanguageFor(relativePath) ?? [],
+      language ?? [],
       indentation ? indentUnit.of(indentation) : [],
       keptTextForm,
       EditorState.readOnly.of(!editable),

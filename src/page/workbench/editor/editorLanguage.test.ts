@@ -10,6 +10,8 @@ test.each([
   ['main.go', '/*\n  Spaces\n*/\n', '\t'],
   ['Makefile.toml', 'a = [\n    1,\n]\n', '    '],
   ['notes.txt', 'a\n\tb\n', '\t'],
+  ['tides.py', '', '    '],
+  ['tides.py', 'if high:\n  sail()\n', '  '],
   ['notes.txt', '', undefined],
 ])('%s with %j is indented with %j', (path, text, indentation) => {
   expect(indentationOf(path, text)).toBe(indentation);

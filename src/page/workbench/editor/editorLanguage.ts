@@ -41,10 +41,11 @@ const extensionOf = (path: string) => path.toLowerCase().split('.').at(-1)!;
 
 /** What the lines are indented with, unless none is and the language doesn't mind. */
 export function indentationOf(relativePath: string, text: string): string | undefined {
-  if (extensionOf(relativePath) === 'go' || isMakefile(relativePath, text)) return '\t';
+  const extension = extensionOf(relativePath);
+  if (extension === 'go' || isMakefile(relativePath, text)) return '\t';
   const indents = Array.from(text.slice(0, 50_000).matchAll(/^(?:\t|  +)(?=[^\s*])/gm), ([indent]) => indent);
   const tabs = indents.filter(indent => indent === '\t').length;
-  if (indents.length === 0) return undefined;
+  if (indents.length === 0) return /^py[wi]?$/.test(extension) ? '    ' : undefined;
   if (tabs * 2 > indents.length) return '\t';
   const byTwo = indents.filter(({ length }) => length % 4 === 2).length;
   return ' '.repeat(byTwo * 5 > indents.length ? 2 : 4);

@@ -667,6 +667,28 @@ test('a reply is copied whole, with its structure and without the theme', async 
   expect((await copied())[1]).toContain('Go<br>&nbsp; on');
 });
 
+test('a copied paragraph runs from right to left where its language does, also when just its words were selected', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  service.turn(turn => turn.reply('שלום Brest היום.\n\nEnd.'));
+  await sendMessage(app, 'Go');
+  await app.waitFor('button', 'Send message');
+  const copied = async (selected: string) => {
+    await app.evaluate(
+      selected => getSelection()!.selectAllChildren(document.querySelector(selected)!),
+      selected,
+    );
+    await app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['copy'] });
+    return app.evaluate(async () => {
+      const [item] = await navigator.clipboard.read();
+      return (await item!.getType('text/html')).text();
+    });
+  };
+  expect(await copied('.reply')).toContain('<p dir="rtl">שלום Brest היום.</p><p>End.</p>');
+  expect(await copied('.reply p')).toContain('<p dir="rtl">שלום Brest היום.</p>');
+});
+
 test('copied tasks keep their ticks, also the one whose first letter the selection begins with', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });

@@ -7,7 +7,7 @@ const KINDS = 'a, b, strong, i, em, del, code, pre';
 const LISTS = 'ul, ol, table';
 const TABLE_PARTS = 'thead, tbody, tr';
 const MARK = 'data-copied';
-const KEPT_ATTRIBUTES = ['href', 'src', 'alt', 'start', 'colspan', 'rowspan'];
+const KEPT_ATTRIBUTES = ['href', 'src', 'alt', 'start', 'colspan', 'rowspan', 'dir'];
 
 /**
  * From now on all that is copied from the page keeps its structure, and leaves the theme behind: the browser would bring
@@ -45,7 +45,11 @@ function structureOf(selection: Selection): string {
       each === around
         ? each.matches(`${LISTS}, ${TABLE_PARTS}`)
         : isInTable && each.matches(`table, ${TABLE_PARTS}`);
-    if (!holdsSeveral && !each.matches(KINDS)) continue;
+    // In a document that runs from left to right, the words of a line would change places.
+    const isWholeFromRight =
+      each.matches('[dir="rtl"]:is(p, h1, h2, h3, h4, h5, h6)') &&
+      each.textContent.trim() === range.toString().trim();
+    if (!holdsSeveral && !isWholeFromRight && !each.matches(KINDS)) continue;
     const outer = each.cloneNode() as Element;
     outer.append(content);
     content = outer;

@@ -155,8 +155,8 @@ test('tabs are named after what they show', () => {
   ]);
 });
 
-const ofGit = (change: string) =>
-  `Git ${change} this file on disk while you were editing. Your unsaved content was kept.`;
+const onDisk = (change: string) =>
+  `This file has ${change} on disk while you were editing. Your unsaved content was kept.`;
 
 test.each<[string, Partial<FileTab>, string | undefined, object | null]>([
   ['is shown', {}, 'new', { content: 'new', savedContent: 'new' }],
@@ -165,9 +165,9 @@ test.each<[string, Partial<FileTab>, string | undefined, object | null]>([
     'with unsaved changes keeps them, and knows where lines stand on the disk',
     edited,
     'new',
-    { ...edited, savedContent: '', error: ofGit('updated'), preview: { content: 'new' } },
+    { ...edited, savedContent: '', error: onDisk('changed'), preview: { content: 'new' } },
   ],
-  ['with unsaved changes outlives its file', edited, undefined, { ...edited, error: ofGit('removed') }],
+  ['with unsaved changes outlives its file', edited, undefined, { ...edited, error: onDisk('been removed') }],
   [
     'that is as it was leaves unsaved changes in peace',
     edited,
@@ -176,7 +176,7 @@ test.each<[string, Partial<FileTab>, string | undefined, object | null]>([
   ],
   [
     'that others have put back takes back the word about it',
-    { ...edited, error: ofGit('removed'), isOvertaken: false },
+    { ...edited, error: onDisk('been removed'), isOvertaken: false },
     '',
     { ...edited, error: undefined, isOvertaken: undefined },
   ],

@@ -331,7 +331,7 @@ export function takeFileRead(
   workbench: WorkbenchTabs,
   before: FileTab,
   preview: FilePreview | undefined,
-  warning = `Git ${preview ? 'updated' : 'removed'} this file on disk while you were editing. Your unsaved content was kept.`,
+  warning = `This file has ${preview ? 'changed' : 'been removed'} on disk while you were editing. Your unsaved content was kept.`,
 ): WorkbenchTabs {
   const tab = workbench.tabs.find(({ id }) => id === before.id) as FileTab | undefined;
   // A save meanwhile is newer than what was read.

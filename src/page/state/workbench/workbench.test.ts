@@ -258,7 +258,7 @@ test('what was typed into a file and not saved is there when its conversation op
   await select(app, 'a');
   expect(app.recordOf('a').workbench!.tabs).toMatchObject([
     expect.not.objectContaining({ error: expect.anything() }),
-    { content: 'typed', error: expect.stringMatching(/updated/) },
+    { content: 'typed', error: expect.stringMatching(/changed/) },
   ]);
   expect(hasUnsavedFiles(app.get())).toBe(true);
   await select(app, 'b');
@@ -725,7 +725,7 @@ test('whoever undoes all that they typed sees what was written meanwhile; the sa
     return app.recordOf('a').workbench!.tabs[0];
   };
   app.files.edit(id, 'begun!');
-  expect(await read('by the agent')).toMatchObject({ error: expect.stringMatching(/updated/) });
+  expect(await read('by the agent')).toMatchObject({ error: expect.stringMatching(/changed/) });
   app.files.edit(id, 'begun');
   await settled();
   expect(app.recordOf('a').workbench!.tabs).toMatchObject([{ content: 'by the agent', error: undefined }]);

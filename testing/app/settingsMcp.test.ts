@@ -68,12 +68,16 @@ test('a slip in mcp.json is told, and costs none of the other settings', async (
   await expect
     .poll(() => app.text('region', 'MCP Servers'))
     .toContain(`Cannot read the MCP servers in ${path}`);
+  await app.click('button', 'Refresh status');
+  // Now the refresh says it, too.
+  await expect.poll(() => app.findAll('alert')).toHaveLength(2);
   expect(await app.text('region', 'MCP Servers')).not.toContain('No MCP servers configured.');
 
   await writeFile(path, '{"mcpServers": {"files": null}}');
   await app.click('button', 'Refresh status');
   await expect.poll(() => app.text('region', 'MCP Servers')).toMatch(/files\nCommand: -/);
   expect(await app.text('region', 'MCP Servers')).not.toContain('Cannot read');
+  await expect.poll(() => app.findAll('alert')).toEqual([]);
   await app.click('button', 'Remove');
   await expect.poll(() => app.text('region', 'MCP Servers')).toContain('No MCP servers configured.');
   await rm(path);

@@ -6,7 +6,7 @@ import type {
 } from '../../../protocol/settings/settingsRequests.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { withNewStatus } from '../settingsLists.ts';
-import type { McpActivity, SettingsOwner } from '../settingsState.ts';
+import type { McpActivity, SettingsOwner, SettingsScreenState } from '../settingsState.ts';
 
 /**
  * Changes the user's MCP servers and learns how they are doing. An answer may take from a moment to minutes, as long as the
@@ -21,6 +21,8 @@ export class McpServers {
   #askedElsewhere = 0;
   /** By server, the latest question when the user switched it on or off. */
   readonly #askedBeforeSwitch = new Map<string, number>();
+  /** Why the latest refresh that has failed did so. */
+  #refreshError: SettingsScreenState['error'] = null;
 
   constructor(screen: SettingsOwner) {
     this.#screen = screen;
@@ -80,8 +82,11 @@ export class McpServers {
   readonly refresh = async () => {
     try {
       await this.#ask('settings:mcpStatus', {});
+      // What else has failed stays to be read.
+      if (this.#screen.get().error === this.#refreshError) this.#screen.set({ error: null });
     } catch (error) {
-      this.#screen.set({ error: { text: invokeErrorMessage(error), canRetry: false } });
+      this.#refreshError = { text: invokeErrorMessage(error), canRetry: false };
+      this.#screen.set({ error: this.#refreshError });
     }
   };
 

@@ -41,12 +41,7 @@ export function BranchMenu(props: BranchMenuProps) {
         {pending && <Spinner label="Switching" />}
       </div>
       <MenuError text={error} />
-      {blockedReason && (
-        <p role="status" className="branch-menu-notice">
-          <Icon of={Info} size={14} />
-          {blockedReason}
-        </p>
-      )}
+      <BlockedReason text={blockedReason} />
       <BranchSearch
         branches={branches}
         currentBranch={currentBranch}
@@ -55,5 +50,17 @@ export function BranchMenu(props: BranchMenuProps) {
         onSelect={onSelect}
       />
     </div>
+  );
+}
+
+/** Why nothing, or not all, can be chosen now. */
+export function BlockedReason({ text }: { text: string }) {
+  return (
+    text && (
+      <p role="status" className="branch-menu-notice">
+        <Icon of={Info} size={14} />
+        {text}
+      </p>
+    )
   );
 }

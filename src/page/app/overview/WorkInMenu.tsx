@@ -2,6 +2,7 @@ import { Folder, FolderPlus, GitBranch } from 'lucide-react';
 import type { GitWorktree } from '../../../protocol/workspace/git.ts';
 import { MenuGroupLabel, MenuSeparator } from '../../kit/overlays/PopupMenu.tsx';
 import { MenuError, OptionList, WorkspaceOption } from '../../kit/controls/WorkspaceOption.tsx';
+import { BlockedReason } from './BranchMenu.tsx';
 import { worktreeDetail } from './gitTexts.ts';
 
 interface WorkInMenuProps {
@@ -13,6 +14,8 @@ interface WorkInMenuProps {
   isChoosingStart: boolean;
   pending: boolean;
   newWorktreeDisabled: boolean;
+  /** Shown to the user. */
+  blockedReason: string;
   error: string;
   onClose(): void;
   onOpenWorktree(path: string): void;
@@ -67,6 +70,7 @@ export function WorkInMenu(props: WorkInMenuProps) {
           onClick={props.onSelectNewWorktree}
         />
       </OptionList>
+      <BlockedReason text={props.blockedReason} />
     </>
   );
 }

@@ -4,7 +4,7 @@ import { branchLabel, linkedWorktreeName, worktreeLabels } from './gitTexts.ts';
 import { useWorkspaceMenu } from './useWorkspaceMenu.ts';
 import { useWorkspaceStatus } from './useWorkspaceStatus.ts';
 import { WorkInMenu } from './WorkInMenu.tsx';
-import { SwitchBranch, WorkspaceMenu, type SwitchBranchProps } from './WorkspaceMenu.tsx';
+import { BUSY_REASON, SwitchBranch, WorkspaceMenu, type SwitchBranchProps } from './WorkspaceMenu.tsx';
 import { WorkspacePickers } from './WorkspacePickers.tsx';
 
 interface WorkspaceChoiceProps extends SwitchBranchProps {
@@ -32,6 +32,7 @@ function Choice(props: WorkspaceChoiceProps) {
   const { branches = [], defaultBranch, currentBranch } = snapshot ?? {};
   const startBranch = newWorktreeBaseBranch || undefined;
   const labels = worktreeLabels(worktrees);
+  const blockedReason = busy ? BUSY_REASON : '';
   const openKind = menu.state?.target;
   const whereLabel = startBranch ? 'New worktree' : (linkedWorktreeName(worktrees) ?? 'Local');
   const branchMenuTitle = startBranch ? 'Start from' : 'Switch branch';
@@ -66,6 +67,7 @@ function Choice(props: WorkspaceChoiceProps) {
             isChoosingStart={startBranch !== undefined}
             pending={menu.pending}
             newWorktreeDisabled={busy || menu.pending || branches.length === 0}
+            blockedReason={blockedReason}
             error={menu.error}
             onClose={menu.close}
             onOpenWorktree={openWorktree}
@@ -79,7 +81,7 @@ function Choice(props: WorkspaceChoiceProps) {
             defaultBranch={defaultBranch}
             pending={menu.pending}
             blocked={menu.pending || busy}
-            blockedReason=""
+            blockedReason={blockedReason}
             error={menu.error}
             selectedLabel="Starting point"
             onSelect={selectStart}

@@ -39,6 +39,9 @@ export interface SwitchBranchProps {
   onBranchChanged(): void;
 }
 
+/** Why no branch or new worktree can be chosen while an agent works. */
+export const BUSY_REASON = 'Wait for current operations to finish.';
+
 interface SwitchBranchMenuProps extends SwitchBranchProps {
   menu: WorkspaceMenuState;
   status: WorkspaceState;
@@ -49,7 +52,7 @@ export function SwitchBranch({ menu, status, busy, dirty, onBranchChanged }: Swi
   const { snapshot, worktrees } = status;
   const { branches = [], currentBranch, defaultBranch, entries = [] } = snapshot ?? {};
   const blockedReason =
-    (busy && 'Wait for current operations to finish.') ||
+    (busy && BUSY_REASON) ||
     (dirty && 'Save or close unsaved editors first.') ||
     (entries.length > 0 && 'Commit or stash changes to switch branches.') ||
     '';

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { openPage, settled } from '../../../../testing/pageStore.ts';
 import type { MessageReference } from '../../../protocol/conversation/messages.ts';
-import { selectedRepository } from '../data/selectors.ts';
+import { selectedRepository, shownError } from '../data/selectors.ts';
 
 const refusal = (text: string) => {
   throw new Error(text);
@@ -18,9 +18,10 @@ test('a message sent into a new worktree takes its conversation there, or comes 
   await settled();
   expect(app.get()).toMatchObject({
     creatingWorktree: false,
-    errorText: 'Wait for active operations to finish before creating a worktree.',
+    errorText: '',
     currentConversation: { id: 'a', composerDraftText: 'port it' },
   });
+  expect(shownError(app.get())).toBe('Wait for active operations to finish before creating a worktree.');
 
   desktop.requests.createWorktreeSession = input =>
     desktop.add({ id: 'w', workspaceRoot: '/worktrees/w', workspaceKind: 'worktree', ...input });

@@ -76,7 +76,7 @@ export class NewWorktrees {
       }
     } catch (error) {
       this.#app.composer.restoreFailedSubmission(source.id, message);
-      this.#app.showError(error, 'Failed to create the worktree.');
+      this.#app.showError(error, 'Failed to create the worktree.', source.id);
     } finally {
       this.#messageId = '';
       this.#app.set({ creatingWorktree: false });

@@ -113,6 +113,7 @@ export class Runs {
     const baseBranch = newWorktreeBaseBranch(state);
     if (repository && baseBranch) {
       this.#app.set({ creatingWorktree: true, errorText: '' });
+      this.#app.changeRecord(id, { errorText: undefined });
       this.#app.composer.clear(id);
       // In one write: should the application end before the worktree is there, the message is back in this composer.
       this.#app.saver.queueUiState(id, { unsentMessages: [message] });

@@ -414,3 +414,16 @@ test('whoever presses a card that has just come writes to its agent, and not int
     await expect.poll(async () => (await chat.text('textbox', /^Message/)).trim()).toBe('Half');
   }
 });
+
+test('a conversation shows the terminal again that was last in view there', async () => {
+  const app = await openTerminal();
+  await sendMessage(app, 'Go');
+  await app.waitFor('button', 'Send message');
+  const tabs = async () => (await app.within('tablist', 'Terminals').findAll('tab')).map(tab => tab.selected);
+  await app.click('button', 'New terminal');
+  await expect.poll(tabs).toEqual([false, true]);
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await app.within('navigation').click('button', 'Go');
+  await expect.poll(tabs).toEqual([false, true]);
+});

@@ -6,6 +6,7 @@ import { IconButton } from '../../kit/controls/Button.tsx';
 import { classNames } from '../../kit/react/classNames.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
+import { remember } from '../../kit/storage/remember.ts';
 import { MenuItem, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import { useAppStore } from '../../state/app/useApp.ts';
@@ -184,7 +185,9 @@ function useDockTerminals({
             // The user may have started one meanwhile, and others may have ended.
             const started = state.terminals.filter(({ id }) => !listed.some(other => other.id === id));
             const terminals = [...listed.filter(({ id }) => !ended.has(id)), ...started];
-            return { ...isOver(state), terminals, activeId: state.activeId || (terminals[0]?.id ?? '') };
+            const lastId = sessionStorage.getItem(lastTerminalKey(sessionId));
+            const last = terminals.find(({ id }) => id === lastId) ?? terminals[0];
+            return { ...isOver(state), terminals, activeId: state.activeId || (last?.id ?? '') };
           }),
         error =>
           change(state => ({
@@ -195,6 +198,10 @@ function useDockTerminals({
     }
     return stopListening;
   }, [sessionId, remove]);
+
+  useEffect(() => {
+    if (activeId) remember(sessionStorage, lastTerminalKey(sessionId), activeId);
+  }, [activeId, sessionId]);
 
   useEffect(() => {
     if (!visible) history.current = 'new';
@@ -254,6 +261,9 @@ function useDockTerminals({
     },
   };
 }
+
+/** Several may have the same name, and the next key goes to the one that is shown. */
+const lastTerminalKey = (sessionId: string) => `orvanteel.lastTerminal:${sessionId}`;
 
 const emptyDock = (sessionId: string): DockState => ({
   terminals: [],

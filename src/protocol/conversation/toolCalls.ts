@@ -41,7 +41,7 @@ export interface FileEditLine {
 
 /** What an edit by the agent did to a file. */
 export interface FileEditRecord {
-  /** Relative to the workspace, with "/" between the names. */
+  /** Relative to the workspace, with "/" between the names. Of a file that lies elsewhere, the whole path. */
   filePath: string;
   /** Null when there was no such file. */
   beforeText: string | null;

@@ -1,5 +1,4 @@
 import { randomUUID } from 'node:crypto';
-import { isAbsolute } from 'node:path';
 import type { ChatEvent, McpAuthPhase } from '../../../protocol/conversation/chatEvent.ts';
 import type { ApprovalRequest } from '../../../protocol/conversation/prompts.ts';
 import {
@@ -215,10 +214,8 @@ export class RunTools {
 
   #onFileEdit({ tool, callKey, toolCallId, toolId }: KnownRequest, record: FileEditRecord): FileEditPreview {
     const { runId: sessionId, workspaceRoot, publish } = this.#options;
-    if (!isAbsolute(record.filePath)) {
-      this.hasEditedFile = true;
-      this.#host.tools.rememberDesktopDirty(workspaceRoot, record.filePath);
-    }
+    this.hasEditedFile = true;
+    this.#host.tools.rememberDesktopDirty(workspaceRoot, record.filePath);
     const preview =
       record.beforeText !== null && record.beforeText === record.afterText
         ? emptyPreview(record)

@@ -57,6 +57,9 @@ test('a written file is recorded with what it held before, and keeps its links a
   await write({ file_path: join(home, 'outside.txt'), contents: 'x' });
   expect(await readFile(join(home, 'outside.txt'), 'utf8')).toBe('x');
   expect(records[2]).toMatchObject({ filePath: join(home, 'outside.txt'), afterText: 'x' });
+  await symlink(home, join(root, 'linked'));
+  await write({ file_path: 'linked/outside.txt', contents: 'y' });
+  expect(records[3]).toMatchObject({ filePath: join(home, 'outside.txt'), beforeText: 'x', afterText: 'y' });
   expect(await write({ file_path: ' ', path: 'b', contents: '' })).toEqual({
     success: false,
     error: 'file_path is required',

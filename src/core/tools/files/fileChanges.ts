@@ -8,6 +8,7 @@ import { trimmedText } from '../../../protocol/values/values.ts';
 import { inFileOrder } from '../../storage/files/fileOrder.ts';
 import { overwriteRealFile, type TextFor } from '../../storage/files/overwriteFile.ts';
 import { refuseProtectedDeletion, refuseProtectedFile } from '../consent/protectedFiles.ts';
+import { findRealPath } from '../../storage/files/realPath.ts';
 import { makeFolderOfFile } from './folderOfFile.ts';
 import { findKnownName, knowsFile, noteChange } from './seenFiles.ts';
 import { inFormOf } from './textForm.ts';
@@ -120,7 +121,10 @@ export async function writeFileWithHistory(
   await makeFolderOfFile(dirname(place), workspaceRoot);
   let text = '';
   const before = await overwriteRealFile(place, present => (text = textFor(present)));
-  return editRecord(workspaceRoot, path, before, text);
+  // Through a link of the project it has changed something that isn't part of it.
+  const leadsOut =
+    !isOutsideWorkspace(workspaceRoot, path) && isOutsideWorkspace(await findRealPath(workspaceRoot), place);
+  return editRecord(workspaceRoot, leadsOut ? place : path, before, text);
 }
 
 /** Answers whether the file, which the agent has dealt with, holds at that moment what it wasn't shown. */

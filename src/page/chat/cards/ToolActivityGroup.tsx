@@ -1,16 +1,18 @@
-import { memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
+import { memo, useContext, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react';
 import { classNames } from '../../kit/react/classNames.ts';
 import { lineOf } from '../../kit/text/lineOf.ts';
 import { RevealedNames } from '../../kit/text/RevealedName.tsx';
 import type { ToolActivityRow } from '../../rows/types.ts';
 import { readActivity, activitySummaryTitle, type ActivityEntry } from './activityEntries.ts';
+import { PictureFolder } from '../markdown/TextPicture.tsx';
 import { FoldHeader } from './FoldHeader.tsx';
 import { ReasoningBlock } from './ReasoningBlock.tsx';
 import './ToolActivityGroup.css';
 
 /** Files read, folders listed, searches: single lines, or one that sums them up. */
 export function ToolActivityGroup({ message: { items, status, group } }: { message: ToolActivityRow }) {
-  const activity = useMemo(() => readActivity(items), [items]);
+  const workspaceRoot = useContext(PictureFolder);
+  const activity = useMemo(() => readActivity(items, workspaceRoot), [items, workspaceRoot]);
   const { entries } = activity;
   const running = status === 'in_progress';
   const [open, setOpen] = useState(running);
@@ -63,8 +65,8 @@ const Entry = memo(
 );
 
 /** One step, its first word set off from the rest. */
-function ActivityLabel({ label, error }: { label: string; error?: string }) {
-  const { head, rest, place } = splitLabel(label.trim());
+function ActivityLabel({ label, error, ...entry }: { label: string; place?: string; error?: string }) {
+  const { head, rest, place = entry.place } = splitLabel(label.trim());
   return (
     <div className="activity-label">
       {head && <b>{head}</b>}

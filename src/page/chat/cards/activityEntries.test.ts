@@ -20,8 +20,22 @@ test.each([
   ['read_file', { target: 'a.ts', label: 'Failed to read a.ts' }, 'Failed to read a.ts'],
   ['unknown', {}, undefined],
 ])('the step %s %j reads %j', (kind, fields, label) => {
-  const [entry] = readActivity([item(kind, fields)]).entries;
+  const [entry] = readActivity([item(kind, fields)], '/home/ada/harbour').entries;
   expect(entry && 'label' in entry ? entry.label : undefined).toBe(label);
+});
+
+test.each([
+  ['read_file', 'src/a.ts', undefined],
+  ['read_file', '/home/ada/harbour/src/a.ts', undefined],
+  ['read_file', '/home/ada/.ssh/id_rsa', '/home/ada/.ssh'],
+  ['read_file', '~/.ssh/id_rsa', '~/.ssh'],
+  ['read_file', '../harbour-old/a.ts', '/home/ada/harbour-old'],
+  ['list_dir', '/etc', '/'],
+  ['web_fetch', '/etc/hosts', undefined],
+])('the step %s %s tells of the folder %s', (kind, target, place) => {
+  const [entry] = readActivity([item(kind, { target })], '/home/ada/harbour').entries;
+  expect(entry).toMatchObject({ type: 'label', ...(place && { place }) });
+  expect(Object.hasOwn(entry!, 'place')).toBe(place !== undefined);
 });
 
 test.each([
@@ -31,6 +45,9 @@ test.each([
   [['Something', 'Something else'], 'Explored 2 steps'],
   [['Something'], 'Explored 1 step'],
 ])('%j are summed up as %j', (labels, title) => {
-  const activity = readActivity(labels.map(label => item('tool', { label })));
+  const activity = readActivity(
+    labels.map(label => item('tool', { label })),
+    '/home/ada/harbour',
+  );
   expect(activitySummaryTitle(activity, 'completed')).toBe(title);
 });

@@ -1,7 +1,12 @@
 import type { ActivityItem, Timing, ToolActivityRow } from '../../rows/types.ts';
+import {
+  externalLinkPath,
+  withoutDetours,
+  workspaceRelativeLinkPath,
+} from '../../state/data/workspacePaths.ts';
 
 export type ActivityEntry =
-  | { type: 'label'; label: string; error?: string }
+  | { type: 'label'; label: string; place?: string; error?: string }
   | ({ type: 'reasoning'; key: string; text: string; streaming: boolean } & Timing);
 
 interface Activity {
@@ -28,7 +33,7 @@ const labelStarts: Record<Counted, string[]> = {
 };
 
 /** The lines that a group of steps consists of, and how many there are of each kind. */
-export function readActivity(items: ActivityItem[]): Activity {
+export function readActivity(items: ActivityItem[], workspaceRoot: string): Activity {
   const entries: ActivityEntry[] = [];
   const counts = { edits: 0, reads: 0, fetches: 0, directories: 0, searches: 0 };
   for (const item of items) {
@@ -41,7 +46,8 @@ export function readActivity(items: ActivityItem[]): Activity {
       ? { label: item.label, counted: countActivityLabel(item.label) }
       : labelOf(item);
     if (!label) continue;
-    entries.push({ type: 'label', label, ...(item.error && { error: item.error }) });
+    const place = placeOutside(item, workspaceRoot);
+    entries.push({ type: 'label', label, ...(place && { place }), ...(item.error && { error: item.error }) });
     if (counted) counts[counted]++;
   }
   return { entries, counts };
@@ -60,6 +66,14 @@ export function activitySummaryTitle(
   ] as const;
   const counted = parts.filter(([count]) => count > 0).map(([count, one, many]) => amount(count, one, many));
   return `Explored ${counted.join(' · ') || amount(entries.length, 'step', 'steps')}`;
+}
+
+/** The folder of what was looked at, unless that lies in the project: its name alone would say nothing. */
+function placeOutside({ kind, target = '' }: ActivityItem, workspaceRoot: string): string {
+  if (kind !== 'read_file' && kind !== 'list_dir') return '';
+  const path = externalLinkPath(workspaceRelativeLinkPath(target, workspaceRoot), workspaceRoot);
+  const [, folder = ''] = /^(.*\/)[^/]+$/.exec(withoutDetours(path)) ?? [];
+  return folder.length > 1 ? folder.slice(0, -1) : folder;
 }
 
 /** The last part of what a step was about. */

@@ -31,6 +31,8 @@ interface RepositoryBlockProps {
   view: SidebarView;
   expanded: boolean;
   selected: boolean;
+  /** What is searched for stands in its own name. */
+  found: boolean;
   /** Its menu is open. */
   menuOpen: boolean;
   dragged: boolean;
@@ -54,6 +56,7 @@ export function RepositoryBlock(props: RepositoryBlockProps) {
       <div
         className="sidebar-row project-row"
         data-selected={selected || undefined}
+        data-found={props.found || undefined}
         data-expanded={expanded || undefined}
         data-menu-open={menuOpen || undefined}
         data-dragged={dragged || undefined}

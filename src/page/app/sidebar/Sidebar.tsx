@@ -281,6 +281,7 @@ export function Sidebar(props: SidebarProps) {
               view={view}
               expanded={expanded}
               selected={id === selectedRepoId}
+              found={repository.name.toLowerCase().includes(query)}
               menuOpen={id === menuId}
               dragged={id === drag?.id}
               dropMark={dropMark}

@@ -1,6 +1,9 @@
 import { useState, type FocusEvent, type KeyboardEvent } from 'react';
 
 const ROW = '.sidebar-action, .sidebar-heading:has(button), .sidebar-row, .sidebar-more';
+const FIRST = '.sidebar-list .sidebar-row-main';
+/** A project may be listed only for a conversation in it. */
+const FIRST_FOUND = '.sidebar-list :is(.conversation-row, [data-found]) > .sidebar-row-main';
 
 /**
  * Makes the sidebar one stop for the Tab key, however many rows it has: up and down lead from row to row, left and right
@@ -30,7 +33,7 @@ export function useRowKeys() {
         }
         const next =
           isTyping && (key === 'Tab' || key === 'ArrowDown')
-            ? list.querySelector<HTMLElement>('.sidebar-list .sidebar-row-main')
+            ? (list.querySelector<HTMLElement>(FIRST_FOUND) ?? list.querySelector<HTMLElement>(FIRST))
             : !isTyping && neighbour(list, target, key);
         if (!next) return;
         event.preventDefault();

@@ -166,6 +166,27 @@ test('a press beside a half-written message neither selects, sends nor scrolls i
   expect(await message(app)).toBe('Half a b');
 });
 
+test('PageUp and PageDown in a message read the conversation, page by page', async () => {
+  const app = await openConversation();
+  await app.type('textbox', /^Message/, 'Half');
+  const scroll = () =>
+    app.evaluate(() => {
+      const { scrollTop, clientHeight } = document.querySelector('.transcript')!;
+      return { scrollTop, clientHeight };
+    });
+  const { scrollTop: end, clientHeight: height } = await scroll();
+  const scrollTop = async () => (await scroll()).scrollTop;
+  for (const key of ['PageUp', 'PageUp']) await app.press(key);
+  await expect.poll(scrollTop).toBeLessThan(end - 1.5 * height);
+  for (const key of ['PageDown', 'PageDown']) await app.press(key);
+  await expect.poll(scrollTop).toBeGreaterThan(end - 10);
+  const hold = { type: 'rawKeyDown', key: 'PageUp', windowsVirtualKeyCode: 33, autoRepeat: true };
+  await app.session.send('Input.dispatchKeyEvent', hold);
+  expect(await scrollTop()).toBeLessThan(end - 0.5 * height);
+  await write(app, ' a');
+  expect(await message(app)).toBe('Half a');
+});
+
 test('Enter right after a menu was closed by a press into the message sends it', async () => {
   const app = await openConversation();
   await app.type('textbox', /^Message/, 'Whole');

@@ -196,22 +196,14 @@ function onKey(event: KeyboardEvent) {
   const last = passing;
   leftMessage = last?.leavesMessage ? last.writer : null;
   nextMessage = (last?.pressed.contains(document.activeElement) && last.nextMessage) || null;
-  const scrolls = last?.leavesMessage && (key === 'PageUp' || key === 'PageDown');
-  if (!scrolls) forget();
+  // Whoever scrolls still looks at what they have pressed.
+  if (last?.leavesMessage && (key === 'PageUp' || key === 'PageDown')) return;
+  forget();
   if (!last?.leavesMessage || document.activeElement !== last.writer) return;
-  if (scrolls) scrollConversation(last.writer!, key);
-  else if (key === 'Escape' && last.pressed.closest(SEARCH))
+  if (key === 'Escape' && last.pressed.closest(SEARCH))
     last.pressed.closest(SEARCH)!.querySelector<HTMLElement>('[name="close"]')?.click();
   // It would throw away what was changed.
   else if (key !== 'Escape' || !last.writer!.closest(EDIT)) return;
   event.preventDefault();
   event.stopPropagation();
-}
-
-function scrollConversation(message: HTMLElement, key: string) {
-  const transcript = message.closest('.center-pane')?.querySelector('.transcript');
-  // It has to know who scrolls.
-  transcript?.dispatchEvent(new KeyboardEvent('keydown', { key }));
-  const page = (transcript?.clientHeight ?? 0) * 0.875;
-  transcript?.scrollBy({ top: key === 'PageUp' ? -page : page, behavior: 'smooth' });
 }

@@ -5,6 +5,7 @@ import { noteLastPlaces } from './lastPlaces.ts';
 import { passOnLostFocus } from './lostFocus.ts';
 import { pressInPassing } from './pressInPassing.ts';
 import { pressOnce } from './pressOnce.ts';
+import { scrollFromMessage } from './scrollFromMessage.ts';
 import { watchForStrayEnter } from './strayEnter.ts';
 
 /** To be called before anything else listens to mouse or keys. Each hears of a press before those below it. */
@@ -16,6 +17,7 @@ export function startKeyboard() {
   // It forgets the press before; the next one may tell it anew.
   watchForStrayEnter();
   pressInPassing();
+  scrollFromMessage();
   noteLastInput();
   watchHiddenField();
   passOnLostFocus();

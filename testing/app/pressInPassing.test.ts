@@ -187,6 +187,21 @@ test('PageUp and PageDown in a message read the conversation, page by page', asy
   expect(await message(app)).toBe('Half a');
 });
 
+test.each(['Control+Alt+b', 'Control+b'])(
+  'who comes by the Tab key to a pane and hides it with %s writes on in the half-written message',
+  async hide => {
+    const app = await openConversation();
+    const pane = hide === 'Control+b' ? '.sidebar' : '.right-pane';
+    if (hide === 'Control+Alt+b') await app.press(hide);
+    await app.type('textbox', /^Message/, 'Half');
+    const isInPane = () => app.evaluate(pane => document.activeElement!.closest(pane) !== null, pane);
+    while (!(await isInPane())) await app.press('Tab');
+    await app.press(hide);
+    await write(app, ' a');
+    expect(await message(app)).toBe('Half a');
+  },
+);
+
 test('Enter right after a menu was closed by a press into the message sends it', async () => {
   const app = await openConversation();
   await app.type('textbox', /^Message/, 'Whole');

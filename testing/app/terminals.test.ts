@@ -427,3 +427,29 @@ test('a conversation shows the terminal again that was last in view there', asyn
   await app.within('navigation').click('button', 'Go');
   await expect.poll(tabs).toEqual([false, true]);
 });
+
+test('Enter pressed twice after “exit” sends no half message, in the conversation or beside it', async () => {
+  const app = await openHarbour();
+  await sendMessage(app, 'Hello');
+  await app.waitFor('button', 'Copy reply');
+  const exit = async () => {
+    await expect.poll(() => shown(app)).toMatch(/[$#] /);
+    await write(app, 'exit');
+    await app.press('Enter');
+    await app.waitUntil(() => document.activeElement!.matches('.chat-input'));
+    await app.press('Enter');
+  };
+  await app.type('textbox', /^Message/, 'Half');
+  await app.press('Control+`');
+  await exit();
+  expect(await message(app)).toBe('Half');
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Side chat');
+  const sideChat = app.within('region', 'Side chat');
+  await sideChat.type('textbox', /^Message/, 'Half');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Terminal');
+  await exit();
+  expect((await sideChat.text('textbox', /^Message/)).trim()).toBe('Half');
+});

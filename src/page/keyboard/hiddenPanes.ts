@@ -3,6 +3,7 @@ import { isPressedByKey } from './isPressedByKey.ts';
 import { isUserAsking } from './lastInput.ts';
 import { placeBefore, wasLastIn } from './lastPlaces.ts';
 import { HIDDEN, OWN_BUTTON } from './places.ts';
+import { messageOf } from './pressInPassing.ts';
 import { isWritable } from './textFields.ts';
 
 /** In a pane that was hidden while somebody wrote there, who has written nowhere else since. */
@@ -41,7 +42,9 @@ export function useFocusOfHidden<T extends HTMLElement = HTMLElement>(shown: boo
       !activeElement.checkVisibility({ visibilityProperty: true });
     if (!hasLost && !isHandle && !pane.contains(activeElement)) return;
     const isByOwnButton = isPressedByKey() && activeElement.matches(OWN_BUTTON);
-    const before = isByOwnButton ? undefined : placeBefore(pane);
+    const last = isByOwnButton ? undefined : placeBefore(pane);
+    // The Tab key has passed "Send message" on its way, which the next space would press.
+    const before = (last && messageOf(last)) ?? last;
     before?.focus({ preventScroll: true });
     // It may have gone meanwhile.
     if (before && document.activeElement === before) return;

@@ -148,6 +148,9 @@ export function focusedBefore(layer?: Element): Element | null {
 export const isOnlyPressed = (element: Element) =>
   element.matches(BUTTON) && !element.matches('[role="tab"]');
 
+/** The message to which this belongs. */
+export const messageOf = (element: Element) => element.closest(COMPOSER)?.querySelector<HTMLElement>(MESSAGE);
+
 /** Whether this belongs to the message in which somebody writes here. */
 export const isOfMessage = (element: Element | null, writer: Element) =>
   writer.closest(COMPOSER)?.contains(element) === true;

@@ -1,3 +1,4 @@
+import { HIDDEN } from './places.ts';
 import { isMacPlatform } from './shortcutLabels.ts';
 
 // Enter sends what stands in a text for the agent, also when its user means something else by it.
@@ -8,6 +9,8 @@ const PRESSING_MS = 1000;
 const SEARCHING_MS = 5000;
 
 let lastKey = '';
+/** Where Enter was pressed, as long as nothing else is. */
+let entered: Element | null = null;
 /** When a text got the keyboard from what was pressed with it, as long as nothing but Enter is pressed. */
 let returnedAt = -Infinity;
 /** Ctrl+F. Whether anything has taken it is known once all have heard of it. */
@@ -16,17 +19,23 @@ let search: KeyboardEvent | null = null;
 export function watchForStrayEnter() {
   addEventListener('keydown', onKey, true);
   addEventListener('pointerdown', onPress, true);
+  // Such as a shell that has ended.
+  addEventListener('focusin', () => isGone(entered) && expectStrayEnter(), true);
 }
+
+const isGone = (place: Element | null) => place !== null && (!place.isConnected || !!place.closest(HIDDEN));
 
 function onKey(event: KeyboardEvent) {
   lastKey = event.key;
   if (lastKey !== 'Enter') returnedAt = -Infinity;
+  entered = lastKey === 'Enter' && event.target instanceof Element ? event.target : null;
   const isPrimaryHeld = isMacPlatform ? event.metaKey : event.ctrlKey;
   if (event.code === 'KeyF' && isPrimaryHeld && !event.altKey) search = event;
 }
 
 function onPress() {
   lastKey = '';
+  entered = null;
   returnedAt = -Infinity;
 }
 

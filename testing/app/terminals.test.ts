@@ -428,6 +428,58 @@ test('a conversation shows the terminal again that was last in view there', asyn
   await expect.poll(tabs).toEqual([false, true]);
 });
 
+/** Opens a terminal in which a program asks for a password. */
+async function askForPassword(app: RunningApp) {
+  await app.press('Control+`');
+  await expect.poll(() => shown(app)).toMatch(/[$#] /);
+  await write(app, 'read -sp "Password: " word; echo "<$word>"');
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/Password:\s*$/);
+}
+
+test.each([1, 5])(
+  'a password stays with the program that asks for it, whatever is pressed beside it, on a page %i times slower',
+  async rate => {
+    const service = await serviceForTest();
+    const app = await sharedApp({ backendUrl: service.url });
+    await openProject(app, 'harbour');
+    await sendMessage(app, 'Hello');
+    await app.waitFor('button', 'Copy reply');
+    service.turn(turn => turn.tool('run_terminal_cmd', { command: 'touch made.txt' }).then(() => {}));
+    await sendMessage(app, 'Make a file');
+    await app.waitFor('button', 'Run');
+    await askForPassword(app);
+    await app.session.send('Emulation.setCPUThrottlingRate', { rate });
+    await app.click('button', 'Run');
+    for (const key of [...'harbour', 'Enter']) await app.press(key);
+    await expect.poll(() => shown(app)).toContain('<harbour>');
+    expect(await message(app)).toBe('');
+    // The shell itself shows what is written: from there, whoever presses something of a reply goes on with the agent.
+    await app.within('main').click('button', 'Copy reply');
+    for (const key of 'word') await app.press(key);
+    await expect.poll(() => message(app)).toBe('word');
+    await app.session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  },
+);
+
+test('a program that asks for a password leaves the keyboard to a field that is opened, and to words that are selected', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  service.turn(turn => turn.reply('The tide is `high`.'));
+  await sendMessage(app, 'Hello');
+  await app.waitFor('button', 'Copy reply');
+  await askForPassword(app);
+  await app.click('StaticText', 'high', { count: 2 });
+  await app.press('Control+c');
+  await expect.poll(() => app.evaluate(() => navigator.clipboard.readText())).toBe('high');
+  expect(await shown(app)).toMatch(/Password:\s*$/);
+  await app.click('textbox', 'Terminal input');
+  await app.within('main').click('button', 'Edit message');
+  await app.press('!');
+  await expect.poll(() => app.text('textbox', /^Edit message/)).toContain('Hello!');
+});
+
 test('Enter pressed twice after “exit” sends no half message, in the conversation or beside it', async () => {
   const app = await openHarbour();
   await sendMessage(app, 'Hello');

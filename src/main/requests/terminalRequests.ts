@@ -47,6 +47,7 @@ export function terminalRequests({ chat, terminals, terminalViews }: Services): 
       return { ok: true };
     },
     getTerminalBuffer: ({ id }) => terminals.getBuffer(id),
+    hidesTerminalInput: ({ id }) => terminals.hidesInput(id),
     reportTerminalDrawn: ({ id, length }) => {
       if (typeof id === 'string') terminalViews.report(id, typeof length === 'number' ? length : null);
     },

@@ -6,6 +6,7 @@ import { passOnLostFocus } from './lostFocus.ts';
 import { pressInPassing } from './pressInPassing.ts';
 import { pressOnce } from './pressOnce.ts';
 import { scrollFromMessage } from './scrollFromMessage.ts';
+import { stayAtPrompt } from './stayAtPrompt.ts';
 import { watchForStrayEnter } from './strayEnter.ts';
 
 /** To be called before anything else listens to mouse or keys. Each hears of a press before those below it. */
@@ -18,6 +19,7 @@ export function startKeyboard() {
   watchForStrayEnter();
   pressInPassing();
   scrollFromMessage();
+  stayAtPrompt();
   noteLastInput();
   watchHiddenField();
   passOnLostFocus();

@@ -311,6 +311,8 @@ export interface TerminalRequests {
   killTerminal(input: { id: string }): Promise<{ ok: true }>;
   /** All output that is kept. */
   getTerminalBuffer(input: { id: string }): Promise<string>;
+  /** Whether a program reads a line there without showing it, such as a password. */
+  hidesTerminalInput(input: { id: string }): Promise<boolean>;
   /** So many more characters are drawn: 0 when the terminal comes into view, null when it goes. A program that prints
    *  faster than its terminal draws has to wait. */
   reportTerminalDrawn(input: { id: string; length: number | null }): Promise<void>;
@@ -489,6 +491,7 @@ export const windowChannels = {
   noteUnsavedFiles: ['desktop:unsaved-files', 1],
   leave: ['desktop:leave', 0],
   reportTerminalDrawn: 'desktop:report-terminal-drawn',
+  hidesTerminalInput: 'desktop:hides-terminal-input',
   isReadAloud: ['desktop:is-read-aloud', 0],
   stopGitWork: 'desktop:stop-git-work',
   fetchPicture: ['desktop:fetch-picture', 1],

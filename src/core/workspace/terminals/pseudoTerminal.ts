@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process';
 import { closeSync, constants, openSync, writeSync } from 'node:fs';
 import { createRequire } from 'node:module';
+import { promisify } from 'node:util';
 import type { IPty } from '@lydell/node-pty';
 
 const WRITE_RETRY_MS = 10;
@@ -17,7 +19,10 @@ interface PseudoTerminalOptions {
 export type PseudoTerminal = Pick<
   IPty,
   'pid' | 'process' | 'write' | 'resize' | 'kill' | 'pause' | 'resume' | 'onData' | 'onExit'
->;
+> & {
+  /** Whether a program reads a line without showing it. Windows has no way to tell. */
+  hidesInput?(): Promise<boolean>;
+};
 
 /** Starts a program in a terminal. On Unix, one that can't be started only shows in an early exit. */
 export function openPseudoTerminal(options: PseudoTerminalOptions): PseudoTerminal {
@@ -73,6 +78,13 @@ class UnixPseudoTerminal implements PseudoTerminal {
 
   kill(signal?: string) {
     this.#pty.kill(signal);
+  }
+
+  async hidesInput() {
+    const device = process.platform === 'darwin' ? '-f' : '-F';
+    const { stdout } = await promisify(execFile)('stty', [device, this.#pty.ptsName, '-a']);
+    // A shell that edits its line shows it by itself, and takes each key at once.
+    return ['-echo', 'icanon'].every(mode => stdout.split(/[\s;]+/).includes(mode));
   }
 
   /** The name of the program that has the keyboard. */

@@ -118,6 +118,11 @@ export class TerminalManager {
     return basename(pty.process) !== basename(record.shell);
   }
 
+  /** Whether a program reads a line there without showing it, such as a password. */
+  async hidesInput(id: string): Promise<boolean> {
+    return (await this.#terminalById.get(id)?.pty.hidesInput?.()) ?? false;
+  }
+
   /** What a view has to write to look as if it had been there from the start. */
   getBuffer(id: string): string {
     return this.#terminalById.get(id)?.output.toString() ?? '';

@@ -68,6 +68,7 @@ export function TerminalView({ terminal: { id }, active, onReady }: TerminalView
       <div
         ref={hostRef}
         className="terminal-panel terminal-view"
+        data-terminal-id={id}
         onContextMenu={event => menu.open(event, surface?.selection ?? '')}
       />
       {menu.state && (

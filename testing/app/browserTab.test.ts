@@ -379,6 +379,61 @@ test('an element that was picked by a double click is described, and leads to th
   expect(await page.evaluate('document.title')).toBe('Page /start');
 });
 
+test('whoever gives up looking for an element writes on where they were', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  const giveUp = async (isPicked: boolean) => {
+    await app.click('button', 'Inspect element');
+    await page.waitUntil('globalThis.__orvanteelInspectorCleanup');
+    if (!isPicked) return page.press('Escape');
+    await page.click('link', 'next');
+    await app.waitUntil(() => document.activeElement!.ariaLabel === 'Describe the change');
+    await app.press('Escape');
+  };
+  const message = () => app.findAll('textbox', /^Message…/);
+  for (const text of ['', 'Half'])
+    for (const isPicked of [false, true]) {
+      await app.fill('textbox', /^Message…/, text);
+      await giveUp(isPicked);
+      await expect.poll(message).toMatchObject([{ focused: true }]);
+    }
+  await page.evaluate(
+    `document.body.append(Object.assign(document.createElement('input'), { id: 'field' }))`,
+  );
+  await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
+  await page.evaluate(`document.querySelector('#field').focus()`);
+  for (const isPicked of [false, true]) {
+    await giveUp(isPicked);
+    await app.waitUntil(() => document.activeElement!.localName === 'orvanteel-guest');
+    await page.waitUntil(`document.hasFocus() && document.activeElement.id === 'field'`);
+  }
+});
+
+test('an element can still be picked when its page has loaded itself anew, and in no other page', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await app.click('button', 'Inspect element');
+  await page.waitUntil('globalThis.__orvanteelInspectorCleanup');
+  for (const way of ['location.reload()', 'location.href = location.href']) {
+    await page.evaluate(`globalThis.isOld = true, void setTimeout(() => ${way})`);
+    await page.waitUntil('!globalThis.isOld && globalThis.__orvanteelInspectorCleanup');
+  }
+  await page.click('link', 'next');
+  await app.waitFor('form', 'Add a to chat');
+  expect(await page.evaluate('location.pathname')).toBe('/start');
+  await app.press('Escape');
+  await app.click('button', 'Inspect element');
+  await page.waitUntil('globalThis.__orvanteelInspectorCleanup');
+  await page.evaluate(`void setTimeout(() => (location = '/next'))`);
+  await app.waitFor('tab', 'Page /next');
+  await expect.poll(() => app.findAll('button', 'Inspect element')).not.toMatchObject([{ disabled: true }]);
+  expect(await page.evaluate('globalThis.__orvanteelInspectorCleanup')).toBe(undefined);
+});
+
 test('a menu stays open when the page tells late that it has lost the keyboard, and closes when it has it again', async () => {
   const app = await openTab();
   await go(app, `${address}/start`);

@@ -16,3 +16,9 @@ export function isTextField(element: HTMLElement): element is HTMLInputElement |
 export const isGuest = (element: Element | null | undefined) => element?.localName === 'orvanteel-guest';
 
 export const isWritable = (element: Element | null) => element?.matches(TEXT_FIELD) || isGuest(element);
+
+/** The text that has the keyboard, also if it is empty. */
+export function focusedText(): HTMLElement | null {
+  const { activeElement } = document;
+  return activeElement instanceof HTMLElement && activeElement.matches(TEXT_FIELD) ? activeElement : null;
+}

@@ -3,6 +3,7 @@ import type { GuestElement, GuestElementEvents } from '../../../protocol/browser
 import type { PageDialog, PageDownload } from '../../../protocol/browser/guestPage.ts';
 import type { Off } from '../../../protocol/values/off.ts';
 import type { Rect } from '../../../protocol/values/rect.ts';
+import { focusedText } from '../../keyboard/textFields.ts';
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { copyText } from '../../kit/text/useCopy.ts';
@@ -13,6 +14,7 @@ import { normalizeAddressInput, originOf, type LoadError } from './address.ts';
 import {
   CLEAR_HIGHLIGHT_SCRIPT,
   ELEMENT_PICKER_SCRIPT,
+  PICK_ON_SCRIPT,
   PICKED_RECT_SCRIPT,
   STOP_PICKING_SCRIPT,
   type PickedElement,
@@ -91,6 +93,8 @@ export class BrowserPage extends Store<BrowserPageState> {
   /** The last one. */
   #failure: LoadError | null = null;
   #pickCount = 0;
+  /** In which its user was when they began to look for an element. */
+  #textBefore: HTMLElement | null = null;
   readonly #selecting = new LatestRequest();
 
   constructor({ url = '', title = '' }) {
@@ -329,22 +333,49 @@ export class BrowserPage extends Store<BrowserPageState> {
     // An earlier element that is on its way to the chat is no longer meant.
     this.#selecting.cancel();
     this.set({ isPicking: true, message: '' });
+    this.#textBefore = focusedText();
     // Escape is meant for the page now.
     guest.focus();
     try {
-      const result = (await guest.run(ELEMENT_PICKER_SCRIPT, true)) as PickerResult;
-      if (!('cancelled' in result)) {
+      const result = await this.#pick(guest);
+      if (result && 'cancelled' in result) {
+        // Whoever has gone on elsewhere meanwhile stays there.
+        if (!focusedText()) this.#goBackToText();
+      } else if (result) {
         this.set({ picked: { id: ++this.#pickCount, element: result, pageUrl: this.get().url } });
       }
     } catch (error) {
-      // Where another document comes, there is nothing left to pick from.
-      if (!this.get().isLoading) this.#fail(error, 'Failed to inspect element.');
+      this.#fail(error, 'Failed to inspect element.');
     } finally {
       this.set({ isPicking: false });
     }
   };
 
+  /** Null when another page has come. One that loads itself anew, as a development server has it do whenever a file is saved,
+   *  is still the one to pick from. */
+  async #pick(guest: Guest): Promise<PickerResult | null> {
+    for (let script = ELEMENT_PICKER_SCRIPT; ; script = PICK_ON_SCRIPT) {
+      try {
+        return (await guest.run(script, true)) as PickerResult | null;
+      } catch (error) {
+        if (guest !== this.#guest) return null;
+        // Otherwise the document has gone, and the picker with it.
+        if (!this.get().isLoading) throw error;
+      }
+    }
+  }
+
+  #goBackToText() {
+    this.#textBefore?.focus({ preventScroll: true });
+    if (!this.#textBefore || document.activeElement !== this.#textBefore) this.#guest?.focus();
+  }
+
   readonly stopPicking = () => void this.#guest?.run(STOP_PICKING_SCRIPT, false).catch(() => {});
+
+  readonly giveUpSelection = () => {
+    this.#goBackToText();
+    this.clearSelection();
+  };
 
   readonly clearSelection = () => {
     this.#selecting.cancel();

@@ -204,7 +204,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
               viewport={size ? null : room}
               isBusy={state.isCapturing}
               onSubmit={onSendToComposer && (comment => void page.sendElement(comment, onSendToComposer))}
-              onCancel={page.clearSelection}
+              onCancel={page.giveUpSelection}
             />
           )}
         </div>

@@ -17,6 +17,7 @@ import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { TextField } from '../../kit/controls/TextField.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
+import { focusedText } from '../../keyboard/textFields.ts';
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import type { BrowserPage, BrowserPageState } from './BrowserPage.ts';
 import './BrowserToolbar.css';
@@ -84,6 +85,8 @@ export function BrowserToolbar(props: BrowserToolbarProps) {
         name="Inspect element"
         aria-pressed={state.isPicking}
         disabled={!isReady || state.isPicking}
+        // It leads into the page, and from there back to the text, also to one that is still empty.
+        onMouseDown={event => focusedText() && event.preventDefault()}
         onClick={() => void page.inspect()}
       >
         <Icon of={SquareDashedMousePointer} />

@@ -215,6 +215,7 @@ function pickElement(): Promise<PickerResult> {
   return new Promise(resolve => {
     const end = (element: Element | null) => {
       removeEventListener('mousemove', onMove, true);
+      removeEventListener('mousedown', keepFocus, true);
       removeEventListener('click', onClick, true);
       removeEventListener('keydown', onKey, true);
       document.adoptedStyleSheets = document.adoptedStyleSheets.filter(sheet => sheet !== untouchable);
@@ -229,6 +230,8 @@ function pickElement(): Promise<PickerResult> {
     };
     const cancel = () => end(null);
     const onMove = (event: MouseEvent) => highlight(elementAt(event));
+    /** Whoever writes in a field of the page writes on there after that. */
+    const keepFocus = (event: MouseEvent) => event.preventDefault();
     const onClick = (event: MouseEvent) => {
       swallow(event);
       highlight(highlighted?.isConnected ? highlighted : elementAt(event));
@@ -240,14 +243,23 @@ function pickElement(): Promise<PickerResult> {
       cancel();
     };
     addEventListener('mousemove', onMove, true);
+    addEventListener('mousedown', keepFocus, true);
     addEventListener('click', onClick, true);
     addEventListener('keydown', onKey, true);
     page.__orvanteelInspectorCleanup = cancel;
     highlight(document.body);
+    // The mouse may rest on another one since before the page was loaded anew.
+    highlighted = null;
   });
 }
 
 export const ELEMENT_PICKER_SCRIPT = `(${String(pickElement)})()`;
+/** For the next document. Null when that stands at another address than the one before. */
+export const PICK_ON_SCRIPT = `(async () => {
+  if (globalThis.navigation?.activation?.from?.url !== location.href) return null;
+  while (!document.body && document.readyState === 'loading') await new Promise(done => setTimeout(done, 5));
+  return ${ELEMENT_PICKER_SCRIPT};
+})()`;
 export const STOP_PICKING_SCRIPT = 'globalThis.__orvanteelInspectorCleanup?.()';
 export const CLEAR_HIGHLIGHT_SCRIPT = 'globalThis.__orvanteelSelectedElementCleanup?.()';
 /** Brings the element that was picked last into view. Null in another document than its own. */

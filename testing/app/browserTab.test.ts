@@ -434,6 +434,29 @@ test('an element can still be picked when its page has loaded itself anew, and i
   expect(await page.evaluate('globalThis.__orvanteelInspectorCleanup')).toBe(undefined);
 });
 
+test('what is written after a picture was taken of the page goes with it, at the end of the message', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.waitUntil('document.hasFocus()');
+  for (const isMaximized of [false, true]) {
+    await app.type('textbox', /^Message…/, 'Half');
+    await app.press('Home');
+    await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
+    await page.waitUntil('document.hasFocus()');
+    if (isMaximized) await app.click('button', 'Fill the window');
+    await app.click('button', 'Add screenshot to chat');
+    await expect.poll(() => app.findAll('textbox', /^Message…/)).toMatchObject([{ focused: true }]);
+    for (const key of [' ', 'r', 'e', 'd', 'Enter']) await app.press(key);
+    const sent = app.within('log', 'Conversation');
+    await expect
+      .poll(() => sent.findAll('button', 'Preview 127.0.0.1-screenshot.png'))
+      .toHaveLength(isMaximized ? 2 : 1);
+    expect(await sent.text('log')).toContain('Half red');
+  }
+});
+
 test('a menu stays open when the page tells late that it has lost the keyboard, and closes when it has it again', async () => {
   const app = await openTab();
   await go(app, `${address}/start`);

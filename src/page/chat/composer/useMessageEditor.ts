@@ -3,8 +3,10 @@ import type { InlineImage, MessageReference, TabMention } from '../../../protoco
 import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.ts';
 import { takeStrayEnter } from '../../keyboard/strayEnter.ts';
 import { ChipEditor, type ChipEditorEvents, type EditorContent } from '../editor/ChipEditor.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { imageLimitMessage } from '../../state/data/modelValues.ts';
 import { chooseImages } from '../editor/imageAttachment.ts';
+import { expectedPicture } from '../editor/expectedPicture.ts';
 import { checkReferenceLimits, describeUnavailable } from '../editor/references.ts';
 import type { SlashAction } from '../../state/data/slashActions.ts';
 import { usePendingImages } from '../editor/usePendingImages.ts';
@@ -154,7 +156,16 @@ export function useMessageEditor(options: MessageEditorOptions) {
     else options.onLateError?.(errors[0], sessionId);
   };
 
+  const sendWithPicture = async (hasCome: Promise<boolean>) => {
+    const { element, text } = editor;
+    const isComplete = await hasCome;
+    // The host shows it a moment after it has got it.
+    await new Promise(resolve => setTimeout(resolve));
+    if (isComplete && editor.element === element && editor.text === text) latestSend.current();
+  };
   const send = () => {
+    const picture = expectedPicture(sessionId);
+    if (picture) return void sendWithPicture(picture);
     const { references } = editor;
     const problem = checkReferenceLimits(references, slashSkills) || describeUnavailable(markUnavailable());
     if (problem) return setError(problem);
@@ -162,6 +173,7 @@ export function useMessageEditor(options: MessageEditorOptions) {
     if (pendingImages.length > 0) pending.defer(message, images, () => options.onSendLater?.(message));
     else options.onSend(message);
   };
+  const latestSend = useLatest(send);
 
   useEffect(() => {
     markUnavailable();

@@ -408,25 +408,28 @@ export class BrowserPage extends Store<BrowserPageState> {
     if (this.get().picked === picked) this.clearSelection();
   }
 
-  async sendScreenshot(send: (image: InlineImage) => void) {
+  /** Answers whether there was one. */
+  async sendScreenshot(send: (image: InlineImage) => void): Promise<boolean> {
     const { isReady, isCapturing, url } = this.get();
-    if (!isReady || isCapturing) return;
-    await this.#capture(async guest => {
+    if (!isReady || isCapturing) return false;
+    return this.#capture(async guest => {
       const picture = await guest.capture();
       const image = await screenshotToAttachment(picture.toDataURL(), screenshotFileName(url));
       if (this.#guest) send(image);
     });
   }
 
-  async #capture(capture: (guest: Guest) => Promise<void>) {
+  async #capture(capture: (guest: Guest) => Promise<void>): Promise<boolean> {
     const guest = this.#guest;
-    if (!guest) return;
+    if (!guest) return false;
     this.set({ isCapturing: true, message: '' });
     try {
       await guest.run(TWO_FRAMES_SCRIPT, false).catch(() => {});
       await capture(guest);
+      return true;
     } catch (error) {
       this.#fail(error, 'Failed to capture browser screenshot.');
+      return false;
     } finally {
       this.set({ isCapturing: false });
     }

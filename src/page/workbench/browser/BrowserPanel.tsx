@@ -76,6 +76,8 @@ interface BrowserPanelProps {
   onNeedless(): void;
   onSendToComposer?: (sent: SentElement) => void;
   onSendScreenshotToComposer?: (image: InlineImage) => void;
+  /** It is on its way there; the promise tells whether it has arrived. */
+  onScreenshotAsked?: (isSent: Promise<boolean>) => void;
 }
 
 /** A web page with the controls of a browser, and what helps to talk about it in the chat. */
@@ -159,7 +161,11 @@ export function BrowserPanel(props: BrowserPanelProps) {
         onToggleResponsive={() => setIsResponsive(!isResponsive)}
         onFind={openSearch}
         onAddScreenshot={
-          onSendScreenshotToComposer && (() => void page.sendScreenshot(onSendScreenshotToComposer))
+          onSendScreenshotToComposer &&
+          (() => {
+            const isSent = page.sendScreenshot(onSendScreenshotToComposer);
+            props.onScreenshotAsked?.(isSent);
+          })
         }
       />
       <div

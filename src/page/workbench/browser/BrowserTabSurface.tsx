@@ -2,7 +2,10 @@ import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 import { maxImages, takesImages } from '../../state/data/selectors.ts';
 import { useAppStore } from '../../state/app/useApp.ts';
 import type { BrowserTab } from '../../state/data/workbenchTabs.ts';
+import { expectPicture } from '../../chat/editor/expectedPicture.ts';
 import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
+import { swallowWords } from '../../keyboard/swallowWords.ts';
+import { focusedText } from '../../keyboard/textFields.ts';
 import { BrowserErrorBoundary } from './BrowserErrorBoundary.tsx';
 import { BrowserPanel } from './BrowserPanel.tsx';
 import type { SentElement } from './BrowserPage.ts';
@@ -31,12 +34,27 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
   const sendElement = (sent: SentElement) => {
     const isAttached = app.references.attachBrowserElement({ ...sent, sessionId });
     // Whoever has gone on elsewhere meanwhile stays there.
-    if (document.activeElement?.closest('.inspection-card')) {
-      app.set({ rightMaximized: false });
-      app.view.focusComposer();
-      expectStrayEnter();
-    }
+    if (document.activeElement?.closest('.inspection-card')) goToMessage();
     checkAttached(isAttached);
+  };
+  const goToMessage = () => {
+    app.set({ rightMaximized: false });
+    app.view.focusComposer();
+    getSelection()!.modify('move', 'forward', 'documentboundary');
+    expectStrayEnter();
+  };
+  /** The next words are about the picture, unless somebody writes elsewhere. */
+  const followScreenshot = async (isSent: Promise<boolean>) => {
+    expectPicture({ sessionId, hasCome: isSent });
+    if (focusedText()) return;
+    if (app.get().rightMaximized || document.querySelector('.right-overlay')) {
+      // Beside the message the page would have another size.
+      const panel = document.querySelector<HTMLElement>(`[data-tab-panel="${CSS.escape(id)}"]`)!;
+      swallowWords(panel);
+      await isSent;
+      if (document.activeElement !== panel) return;
+    }
+    goToMessage();
   };
   return (
     <BrowserErrorBoundary>
@@ -63,6 +81,7 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
                 checkAttached(app.references.attachScreenshotIfCurrent(image, sessionId))
             : undefined
         }
+        onScreenshotAsked={isSent => void followScreenshot(isSent)}
       />
     </BrowserErrorBoundary>
   );

@@ -56,6 +56,17 @@ test('while a commit runs, its message keeps the keyboard, and a file is staged 
   expect(sh('git show --format=%s --name-only')).toBe('Only a\n\na.ts\n');
 });
 
+test('a conflict with a deletion says so, and what becomes of the file', async () => {
+  const { app, show, sh } = await openReview({ 'a.ts': '1\n', 'b.ts': '1\n' });
+  sh(`git switch -qc other; git rm -q a.ts; echo 2 > b.ts; git commit -qam Theirs
+    git switch -q main; git rm -q b.ts; echo 2 > a.ts; git commit -qam Mine; git merge -q other || true`);
+  await show();
+  const isTold = (text: string) => app.waitUntil(text => document.body.innerText.includes(text), text);
+  await isTold('The other side has deleted this file, and you have changed it. “Mark as resolved” keeps it');
+  await app.within('region', 'b.ts').click('button', 'b.ts');
+  await isTold('You have deleted this file, and the other side has changed it. “Mark as resolved” keeps it');
+});
+
 test('what has changed in a file since it was staged is told before a commit and before a discard', async () => {
   const { app, show, sh } = await openReview({ 'a.ts': '1\n' });
   sh('echo ======= >> a.ts; git add .; echo 1 > a.ts');

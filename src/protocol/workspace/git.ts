@@ -154,6 +154,10 @@ export interface GitFileDiff {
   truncated?: boolean;
 }
 
+/** Stands in place of a diff. */
+export const CONFLICT_WITHOUT_CHANGE =
+  'This file has conflicts. At present it is the same as in your last commit, or deleted as there.';
+
 /** Under it lies what the user has written for the next commit. */
 export const commitMessageKey = (workspaceRoot: string) => `orvanteel.commitMessage:${workspaceRoot}`;
 

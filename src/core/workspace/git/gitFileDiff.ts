@@ -1,4 +1,8 @@
-import type { GitDiffScope, GitFileDiff } from '../../../protocol/workspace/git.ts';
+import {
+  CONFLICT_WITHOUT_CHANGE,
+  type GitDiffScope,
+  type GitFileDiff,
+} from '../../../protocol/workspace/git.ts';
 import {
   findRepositoryRoot,
   findWorkspacePrefix,
@@ -18,8 +22,6 @@ const DIFF_ARGS: Record<GitDiffScope, string[]> = {
 };
 
 const CONFLICT = /^(diff --(cc|combined) |\* Unmerged path )/;
-const CONFLICT_WITHOUT_CHANGE =
-  'This file has conflicts. At present it is the same as in your last commit, or deleted as there.';
 
 export async function getGitFileDiff(
   workspaceRoot: string,

@@ -130,7 +130,10 @@ function Review(props: ReviewProps) {
   const [areFilesVisible, setFilesVisible] = useState(
     () => localStorage.getItem(FILES_VISIBLE_KEY) !== 'false',
   );
-  const files = useMemo(() => reviewedFiles(snapshot.entries, scope), [snapshot, scope]);
+  const files = useMemo(
+    () => reviewedFiles(snapshot.entries, scope, snapshot.operation),
+    [snapshot, scope],
+  );
   const wanted = filter.trim().toLowerCase();
   const found = useMemo(
     () => (wanted ? files.filter(({ path }) => path.toLowerCase().includes(wanted)) : files),

@@ -1,6 +1,6 @@
 import { memo } from 'react';
 import { Check, ChevronDown, ChevronRight, FileText, Minus, Plus, Undo2 } from 'lucide-react';
-import type { GitFileDiff } from '../../../protocol/workspace/git.ts';
+import { CONFLICT_WITHOUT_CHANGE, type GitFileDiff } from '../../../protocol/workspace/git.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Badge } from '../../kit/controls/Badge.tsx';
 import { DiffStats } from '../../kit/controls/DiffStats.tsx';
@@ -35,8 +35,9 @@ interface ReviewFileProps {
 /** A changed file, which opens to its changes. */
 export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
   const { file, isSelected, diff, disabled, hasButtons, actions } = props;
-  const { path } = file;
+  const { path, conflictNote } = file;
   const { previousPath } = file.entry;
+  const isAllSaid = conflictNote && diff?.diff === CONFLICT_WITHOUT_CHANGE;
   return (
     <section
       className="review-file"
@@ -72,7 +73,8 @@ export const ReviewFile = memo(function ReviewFile(props: ReviewFileProps) {
           )}
         </div>
       </header>
-      {isSelected && <GitDiffBody result={diff} relativePath={path} />}
+      {isSelected && conflictNote && <p className="review-file-note">{conflictNote}</p>}
+      {isSelected && !isAllSaid && <GitDiffBody result={diff} relativePath={path} />}
     </section>
   );
 });

@@ -6,6 +6,7 @@ import {
   type GitDiffScope,
   type GitIndexAction,
   type GitLineStats,
+  type GitOperation,
 } from '../../../protocol/workspace/git.ts';
 import { totalStats } from '../../kit/controls/totalStats.ts';
 
@@ -24,6 +25,8 @@ export interface ReviewedFile {
   path: string;
   stats: GitLineStats;
   isConflict: boolean;
+  /** What a conflict is about that its changes don't show. */
+  conflictNote?: string;
   /** Untracked and without any content that could be counted. */
   isNew: boolean;
   indexAction: GitIndexAction;
@@ -32,15 +35,19 @@ export interface ReviewedFile {
   entry: GitChangeEntry;
 }
 
-export function reviewedFiles(entries: readonly GitChangeEntry[], scope: GitDiffScope): ReviewedFile[] {
-  return entries.filter(entry => isInScope(entry, scope)).map(entry => reviewedFile(entry, scope));
+export function reviewedFiles(
+  entries: readonly GitChangeEntry[],
+  scope: GitDiffScope,
+  operation?: GitOperation,
+): ReviewedFile[] {
+  return entries.filter(entry => isInScope(entry, scope)).map(entry => reviewedFile(entry, scope, operation));
 }
 
 export function isInScope({ staged, unstaged }: GitChangeEntry, scope: GitDiffScope): boolean {
   return scope === 'staged' ? staged : scope === 'unstaged' ? unstaged : staged || unstaged;
 }
 
-function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope): ReviewedFile {
+function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope, operation?: GitOperation): ReviewedFile {
   const { relativePath: path, stagedStats, unstagedStats } = entry;
   const stats = {
     staged: stagedStats,
@@ -58,6 +65,7 @@ function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope): ReviewedFile 
     path,
     stats,
     isConflict: hasConflict,
+    conflictNote: conflictNote(entry, operation),
     isNew: isUntracked(entry) && isEmpty,
     indexAction,
     indexLabel:
@@ -68,4 +76,19 @@ function reviewedFile(entry: GitChangeEntry, scope: GitDiffScope): ReviewedFile 
           : `Stage ${path}`,
     entry,
   };
+}
+
+/** Of a file that one side has deleted. */
+function conflictNote(
+  { indexStatus, workTreeStatus }: GitChangeEntry,
+  operation?: GitOperation,
+): string | undefined {
+  const letters = indexStatus + workTreeStatus;
+  if (letters !== 'UD' && letters !== 'DU') return undefined;
+  // A rebase puts one's own commits on top of the others', so that git takes those for "us".
+  const isOwnDeletion = (letters === 'DU') !== Boolean(operation?.endsWith('rebase'));
+  const sides = isOwnDeletion
+    ? 'You have deleted this file, and the other side has changed it.'
+    : 'The other side has deleted this file, and you have changed it.';
+  return `${sides} “Mark as resolved” keeps it, unless you delete it first.`;
 }

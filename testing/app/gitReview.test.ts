@@ -56,6 +56,29 @@ test('while a commit runs, its message keeps the keyboard, and a file is staged 
   expect(sh('git show --format=%s --name-only')).toBe('Only a\n\na.ts\n');
 });
 
+test('of a refused commit, the end of the hook’s words is in view, which gives the reason', async () => {
+  const { app, show, root } = await openReview({ 'a.ts': '1\n' });
+  const hook = '#!/bin/sh\nseq 200 >&2; echo "No title." >&2; exit 1\n';
+  writeFileSync(join(root, '.git/hooks/pre-commit'), hook, { mode: 0o755 });
+  appendFileSync(join(root, 'a.ts'), '2\n');
+  await show();
+  // The commit box lies above the list then, and below it there is little room.
+  await app.resize(500, 400);
+  await app.type('textbox', 'Commit message', 'Two');
+  await app.press('Control+Enter');
+  await app.waitFor('alert');
+  const lastLine = () =>
+    app.evaluate(() => {
+      const box = document.querySelector('.review-error')!.getBoundingClientRect();
+      const place = document.caretPositionFromPoint(box.left + 20, box.bottom - 6);
+      const isInBox = place?.offsetNode.parentElement?.matches('.review-error');
+      return isInBox ? place!.offsetNode.textContent!.slice(0, place!.offset).split('\n').length : 0;
+    });
+  const lines = (await app.text('alert')).split('\n').length;
+  expect(lines).toBeGreaterThan(100);
+  await expect.poll(lastLine).toBe(lines);
+});
+
 test('a conflict with a deletion says so, and what becomes of the file', async () => {
   const { app, show, sh } = await openReview({ 'a.ts': '1\n', 'b.ts': '1\n' });
   sh(`git switch -qc other; git rm -q a.ts; echo 2 > b.ts; git commit -qam Theirs

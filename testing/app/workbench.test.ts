@@ -519,6 +519,22 @@ test('whoever writes in a panel and presses a button of it writes on there', asy
   await panel.waitFor('button', 'Stage a.txt');
 });
 
+test('before a commit it is told which file isn’t saved', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n' });
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  await openFromNewTab(app, 'Changes');
+  await panel.within('region', 'a.txt').click('button', 'Open file');
+  await panel.type('textbox', 'a.txt', 'two');
+  await panel.click('tab', 'Changes');
+  const note = '“a.txt” isn’t saved. What you wrote there last stays out.';
+  await app.waitUntil(note => document.body.innerText.includes(note), note);
+  await panel.click('tab', 'a.txt');
+  await panel.click('button', 'Save');
+  await panel.click('tab', 'Changes');
+  await panel.waitFor('button', 'Commit all 1');
+  await app.waitUntil(note => !document.body.innerText.includes(note), note);
+});
+
 test('two conversations of a project share its commit message, and it is committed once', async () => {
   const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n', 'b.txt': 'one\n' });
   execFileSync('git', ['init', '-q'], { cwd: folder });

@@ -20,7 +20,7 @@ export function Review() {
         refreshToken={refreshToken}
         agentRunning={state === 'running'}
         hasUnsavedEditorChanges={state === 'unsaved'}
-        isFileUnsaved={() => state === 'unsaved'}
+        unsavedPaths={state === 'unsaved' ? ['a.ts'] : []}
         onOpenFile={path => setLastEvent(`Open ${path}`)}
         onFilesDiscarded={paths => setLastEvent(`Discarded ${paths.join(', ')}`)}
         onWorkingTreeChanged={() => setLastEvent('Working tree changed')}

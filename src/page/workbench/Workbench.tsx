@@ -22,8 +22,8 @@ import { Spinner } from '../kit/controls/Spinner.tsx';
 import { Splitter } from '../kit/controls/Splitter.tsx';
 import {
   currentWorkbench,
-  isFileUnsaved,
   isProjectRunning,
+  unsavedPathsIn,
   workbenchId,
   workspaceName,
   workspaceRoot,
@@ -367,8 +367,10 @@ function File({ tab, lineToShow }: { tab: FileTab } & Pick<WorkbenchTabs, 'lineT
 }
 
 function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTabs }) {
-  const { files, workbench: opening, get } = useAppStore();
+  const { files, workbench: opening } = useAppStore();
   const { workspaceRoot, workspaceName } = tab;
+  // As a text it is the same as long as they are.
+  const unsaved = useApp(state => unsavedPathsIn(state, workspaceRoot).join('\0'));
   return (
     <GitReviewPanel
       workspaceRoot={workspaceRoot}
@@ -378,7 +380,7 @@ function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTa
       hasUnsavedEditorChanges={workbench.tabs.some(
         other => other.kind === 'file' && other.workspaceRoot === workspaceRoot && hasUnsavedChanges(other),
       )}
-      isFileUnsaved={path => isFileUnsaved(get(), workspaceRoot, path)}
+      unsavedPaths={unsaved ? unsaved.split('\0') : []}
       onOpenFile={path => void opening.openWorkspaceFile(path, 'last', tab)}
       onFilesDiscarded={paths => void files.reloadDiscarded(workspaceRoot, paths)}
       onWorkingTreeChanged={() => files.reload({ root: workspaceRoot })}

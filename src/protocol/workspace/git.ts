@@ -63,6 +63,8 @@ export interface GitChangeEntry {
   unstaged: boolean;
   stagedStats: GitLineStats;
   unstagedStats: GitLineStats;
+  /** It was in conflict, and git's marks of both sides still stand in what is staged. Only told while a merge or its like goes on. */
+  hasConflictMarks?: true;
 }
 
 export function isUntracked({ indexStatus, workTreeStatus }: GitChangeEntry): boolean {

@@ -222,6 +222,25 @@ test('a commit names the file that still has a conflict', async () => {
   }
 });
 
+test('names the resolved files in which marks of the conflict still stand', async () => {
+  const { root, sh } = await repositoryWith({ 'sub/left.md': '1\n', 'sub/ä.md': '1\n', 'sub/git.md': '1\n' });
+  const marked = async () =>
+    (await getGitChanges(join(root, 'sub'))).entries
+      .filter(({ hasConflictMarks }) => hasConflictMarks)
+      .map(({ relativePath }) => relativePath);
+  sh(`git switch -qc other && cd sub && echo 2 > left.md && echo 2 > ä.md && git commit -qam two
+    git switch -q main && echo 3 > left.md && echo 3 > ä.md && git commit -qam three; git merge -q other || true
+    printf 'Changes\n=======\n' > left.md; printf '<<<<<<< HEAD\n' > git.md; git add left.md git.md`);
+  expect(await marked()).toEqual([]);
+  await updateGitIndex(join(root, 'sub'), 'stage', ['ä.md']);
+  expect(await marked()).toEqual(['ä.md']);
+  // What is mended counts once it is staged.
+  sh('echo 4 > sub/ä.md');
+  expect(await marked()).toEqual(['ä.md']);
+  sh('git add .');
+  expect(await marked()).toEqual([]);
+});
+
 test('unstages both paths of a renamed file, also of one from outside the workspace', async () => {
   const { root, sh } = await repositoryWith({
     'sub/old': 'many\nlines\n',

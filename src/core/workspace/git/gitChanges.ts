@@ -4,6 +4,7 @@ import { join } from 'node:path';
 import {
   isConflict,
   isUntracked,
+  stagedEntries,
   type GitBranchInfo,
   type GitChangeEntry,
   type GitChangesSnapshot,
@@ -96,6 +97,8 @@ export async function getGitChanges(
   const [ahead, behind] = distance ? outputOf(distance).trim().split(/\s+/) : [];
   const { operation, hasMoreSteps } =
     gitFolder.code === 0 ? findOperation(withoutLineEnd(gitFolder.stdout)) : {};
+  // Git remembers resolved conflicts for long after.
+  if (operation) await addConflictMarks(repositoryRoot, prefix, entries);
   const branches = refs.code === 0 ? parseGitBranches(refs.stdout, currentBranch) : [];
   if (refs.code !== 0 && currentBranch) branches.push({ name: currentBranch, current: true });
   const stagedElsewhere = staged
@@ -200,6 +203,20 @@ async function addOldPathsOfConflicts(root: string, prefix: string, entries: Git
     const previousPath = oldPath && workspaceRelativeGitPath(oldPath, prefix);
     if (previousPath) entry.previousPath = previousPath;
   }
+}
+
+/** Only looks at files that were in conflict: others may well hold such lines, as documents about git do. */
+async function addConflictMarks(root: string, prefix: string, entries: GitChangeEntry[]) {
+  const resolved = outputOf(await runGit(root, ['ls-files', '--resolve-undo', '-z'])).split('\0');
+  const wereInConflict = new Set(resolved.map(record => record.slice(record.indexOf('\t') + 1)));
+  const pathOf = ({ relativePath }: GitChangeEntry) => joinGitPath(prefix, relativePath);
+  const candidates = stagedEntries(entries).filter(entry => wereInConflict.has(pathOf(entry)));
+  if (candidates.length === 0) return;
+  // The line between both sides is left out: a heading can be underlined in the same way.
+  const grep = ['grep', '--cached', '--no-recurse-submodules', '-l', '-z', '-E', '-e', '^(<{7}|>{7}) '];
+  const found = await runGitOnManyPaths(root, grep, candidates.map(pathOf), 'look', { goesOn: true });
+  const marked = new Set(found.stdout.split('\0'));
+  for (const entry of candidates) if (marked.has(pathOf(entry))) entry.hasConflictMarks = true;
 }
 
 /**

@@ -10,7 +10,7 @@ import type { AppShellState, ChatTheme, UnsavedFile } from './appState.ts';
 import { EMPTY_RECORD } from './conversationRecord.ts';
 import { STOP_RESPONSE_FIRST, WAIT_FOR_SUMMARY } from './failures.ts';
 import { hasUnsavedChanges, unsavedFiles } from './workbenchTabs.ts';
-import { workspaceRelativeLinkPath } from './workspacePaths.ts';
+import { externalLinkPath, workspaceRelativeLinkPath } from './workspacePaths.ts';
 
 // What follows from the page's state. Everything that makes a new object remembers it, so that a component that
 // shows it is drawn again only when it has changed.
@@ -184,11 +184,13 @@ export const sessionsWithUnsavedFiles = derive(
   ids => ids.split('\n'),
 );
 
-/** In any conversation, also by another path than through this workspace. */
-export const isFileUnsaved = (state: AppShellState, workspaceRoot: string, relativePath: string) =>
-  [...state.conversations.values()]
+/** The files of this workspace that aren't saved in any conversation, also where another path has led to them. */
+export function unsavedPathsIn(state: AppShellState, workspaceRoot: string): string[] {
+  const paths = [...state.conversations.values()]
     .flatMap(({ workbench }) => unsavedFiles(workbench?.tabs))
-    .some(({ preview }) => workspaceRelativeLinkPath(preview.path, workspaceRoot) === relativePath);
+    .map(({ preview }) => workspaceRelativeLinkPath(preview.path, workspaceRoot));
+  return [...new Set(paths)].filter(path => !externalLinkPath(path, workspaceRoot));
+}
 
 /**
  * Why a plan can't be carried out now: its file lacks what the user has just written there. That may be open in another

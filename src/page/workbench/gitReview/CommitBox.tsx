@@ -1,7 +1,9 @@
 import { useLayoutEffect, useRef } from 'react';
-import { partlyStagedEntries, stagedEntries, type GitChangeEntry } from '../../../protocol/workspace/git.ts';
+import { stagedEntries } from '../../../protocol/workspace/git.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { PRIMARY_SHORTCUT_PREFIX } from '../../keyboard/shortcutLabels.ts';
+import { commitNotes } from './commitNotes.ts';
+import { ErrorLine } from './ErrorLine.tsx';
 import type { GitReview, GitReviewState } from './GitReview.ts';
 import './CommitBox.css';
 
@@ -12,14 +14,14 @@ interface CommitBoxProps {
   state: GitReviewState;
   /** Files in the scope that is shown. */
   fileCount: number;
+  unsavedPaths: readonly string[];
 }
 
-export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
+export function CommitBox({ review, state, fileCount, unsavedPaths }: CommitBoxProps) {
   const { snapshot, busy, commitMessage, commitError } = state;
   const branch = snapshot?.currentBranch;
   const entries = snapshot?.entries ?? [];
   const stagedCount = stagedEntries(entries).length;
-  const partlyStaged = partlyStagedEntries(entries);
   const elsewhere = snapshot?.stagedElsewhere ?? 0;
   const isCommitting = busy.has('committing');
   const hint = `Message (${COMMIT_KEY} to commit${branch ? ` on “${branch}”` : ''})`;
@@ -75,24 +77,19 @@ export function CommitBox({ review, state, fileCount }: CommitBoxProps) {
           </Button>
         )}
       </div>
-      {partlyStaged.length > 0 && <p className="commit-note">{leftOutText(partlyStaged)}</p>}
-      {commitError && !isCommitting && (
-        <p role="alert" className="review-error">
-          {commitError}
-        </p>
-      )}
+      {!isCommitting && <ErrorLine text={commitError} />}
+      {snapshot &&
+        commitNotes(snapshot, state.scope, unsavedPaths).map(note => (
+          <p key={note} className="commit-note">
+            {note}
+          </p>
+        ))}
     </form>
   );
 }
 
 const hasNoFocus = () =>
   document.activeElement === document.body || document.activeElement?.matches(':disabled');
-
-function leftOutText([first, ...others]: GitChangeEntry[]): string {
-  return others.length === 0
-    ? `What has changed in “${first!.relativePath}” since it was staged stays out until you stage it again.`
-    : `What has changed in ${others.length + 1} files since they were staged stays out until you stage them again.`;
-}
 
 /** Without a staged file in the folder, all of its files are taken, except by a merge; what is staged elsewhere comes along
  *  in any case. */

@@ -30,7 +30,7 @@ function openReview(host: Partial<GitReviewHost> = {}, setItem: (key: string) =>
     {
       agentRunning: false,
       hasUnsavedEditorChanges: false,
-      isFileUnsaved: () => false,
+      unsavedPaths: [],
       onFilesDiscarded: vi.fn(),
       onWorkingTreeChanged: vi.fn(),
       onRepositoryInitialized: vi.fn(),
@@ -271,8 +271,8 @@ test('a discard of everything ends the merge, and leaves repositories inside alo
 });
 
 test('a conflict is marked as resolved once what solves it is saved', async () => {
-  const isFileUnsaved = vi.fn(path => path === 'src/b.ts');
-  const { review, answer, waitingNames } = openReview({ isFileUnsaved });
+  const unsavedPaths = ['src/b.ts'];
+  const { review, answer, waitingNames } = openReview({ unsavedPaths });
   const conflicts = snapshot({ 'b.ts': 'UU', 'src/b.ts': 'UU' });
   void review.load();
   await answer('getGitChanges', conflicts);
@@ -283,7 +283,7 @@ test('a conflict is marked as resolved once what solves it is saved', async () =
   void review.load();
   await answer('getGitChanges', conflicts);
   expect(review.get().error).not.toBe('');
-  isFileUnsaved.mockReturnValue(false);
+  unsavedPaths.pop();
   void review.load();
   await answer('getGitChanges', conflicts);
   expect(review.get().error).toBe('');

@@ -58,8 +58,8 @@ export interface GitReviewState {
 export interface GitReviewHost {
   agentRunning: boolean;
   hasUnsavedEditorChanges: boolean;
-  /** An editor of any conversation holds another text of the file. */
-  isFileUnsaved(relativePath: string): boolean;
+  /** Of files of which an editor, in any conversation, holds another text. */
+  unsavedPaths: readonly string[];
   /** Told of all paths whose files may be other ones now. */
   onFilesDiscarded(relativePaths: string[]): void;
   /** The review waits for it after each switch of the branch and each pull. */
@@ -327,7 +327,7 @@ export class GitReview extends Store<GitReviewState> {
 
   #findUnsavedConflict(paths: string[]): string | undefined {
     const conflicts = this.get().snapshot?.entries.filter(isConflict) ?? [];
-    return pathsOf(conflicts).find(path => paths.includes(path) && this.#host.isFileUnsaved(path));
+    return pathsOf(conflicts).find(path => paths.includes(path) && this.#host.unsavedPaths.includes(path));
   }
 
   readonly askToDiscard = (chosen: GitChangeEntry[]) => {

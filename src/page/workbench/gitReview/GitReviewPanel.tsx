@@ -27,6 +27,7 @@ import { useLatest } from '../../kit/react/useLatest.ts';
 import { WindowedRows } from '../../kit/scrolling/WindowedRows.tsx';
 import { ChangeTree } from './ChangeTree.tsx';
 import { CommitBox } from './CommitBox.tsx';
+import { ErrorLine } from './ErrorLine.tsx';
 import { GitReview, type Discard, type GitReviewHost, type GitReviewState } from './GitReview.ts';
 import { reviewedFiles, type ReviewedFile } from './reviewedFiles.ts';
 import { ReviewFile, type FileActions } from './ReviewFile.tsx';
@@ -130,10 +131,7 @@ function Review(props: ReviewProps) {
   const [areFilesVisible, setFilesVisible] = useState(
     () => localStorage.getItem(FILES_VISIBLE_KEY) !== 'false',
   );
-  const files = useMemo(
-    () => reviewedFiles(snapshot.entries, scope, snapshot.operation),
-    [snapshot, scope],
-  );
+  const files = useMemo(() => reviewedFiles(snapshot.entries, scope, snapshot.operation), [snapshot, scope]);
   const wanted = filter.trim().toLowerCase();
   const found = useMemo(
     () => (wanted ? files.filter(({ path }) => path.toLowerCase().includes(wanted)) : files),
@@ -238,7 +236,12 @@ function Review(props: ReviewProps) {
         {areFilesVisible && (
           <aside className="review-files" aria-label="Changed files">
             {(files.length > 0 || isMerge || isCommitting) && (
-              <CommitBox review={review} state={state} fileCount={files.length} />
+              <CommitBox
+                review={review}
+                state={state}
+                fileCount={files.length}
+                unsavedPaths={props.unsavedPaths}
+              />
             )}
             {!isCommitting && commitNotice}
             <FilesSummary
@@ -342,16 +345,6 @@ function FilesSummary({ review, files, isStaged, disabled }: FilesSummaryProps) 
         </p>
       )}
     </div>
-  );
-}
-
-function ErrorLine({ text }: { text: string }) {
-  return (
-    text && (
-      <p role="alert" className="review-error">
-        {text}
-      </p>
-    )
   );
 }
 

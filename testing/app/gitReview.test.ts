@@ -38,6 +38,19 @@ test('a commit takes what was staged, and a discarded file is as it was', async 
   await expect.poll(() => app.evaluate(() => document.activeElement!.textContent)).toBe('c.ts');
 });
 
+test('files that are staged in a row are all in the commit that follows at once', async () => {
+  const { app, show, sh } = await openReview({ a: '1\n', b: '1\n', c: '1\n', d: '1\n' });
+  sh('for file in a b c d; do echo 2 > $file; done');
+  await show();
+  await app.type('textbox', 'Commit message', 'Three');
+  await app.evaluate(() => {
+    for (const file of ['a', 'b', 'c'])
+      document.querySelector<HTMLElement>(`[aria-label="Stage ${file}"]`)!.click();
+  });
+  await app.press('Control+Enter');
+  await expect.poll(() => sh('git show --format=%s --name-only')).toBe('Three\n\na\nb\nc\n');
+});
+
 test('while a commit runs, its message keeps the keyboard, and a file is staged for the next', async () => {
   const { app, show, root, sh } = await openReview({ 'a.ts': '1\n', 'b.ts': '1\n' });
   const hook = '#!/bin/sh\ntouch .git/waits; while [ -e .git/waits ]; do sleep 0.05; done\n';

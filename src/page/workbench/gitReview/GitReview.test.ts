@@ -291,6 +291,42 @@ test('a conflict is marked as resolved once what solves it is saved', async () =
   await answer('updateGitIndex', conflicts);
 });
 
+test('presses on one file after another all count, and one that is refused keeps neither the others back nor its reason', async () => {
+  const { review, answer, fail, waitingNames } = openReview();
+  const changes = snapshot({ a: ' M', b: ' M', c: ' M', d: 'M ' });
+  void review.load();
+  await answer('getGitChanges', changes);
+  for (const path of ['a', 'b', 'c']) review.updateIndex('stage', [path]);
+  review.updateIndex('unstage', ['d']);
+  review.askToDiscard([changes.entries[0]!]);
+  void review.discard();
+  await fail('updateGitIndex', 'No filter for a');
+  expect(await answer('updateGitIndex', changes)).toMatchObject({
+    action: 'stage',
+    relativePaths: ['b', 'c'],
+  });
+  expect(waitingNames()).not.toContain('discardGitChanges');
+  expect(await answer('updateGitIndex', changes)).toMatchObject({ action: 'unstage', relativePaths: ['d'] });
+  await answer('discardGitChanges', changes);
+
+  review.updateIndex('stage', ['d']);
+  await answer('updateGitIndex', changes);
+  expect(review.get().error).toBe('No filter for a');
+  review.updateIndex('stage', ['a']);
+  expect(review.get().error).toBe('');
+});
+
+test('a commit that is stopped while it waits for files isn’t made', async () => {
+  const { review, answer, waitingNames } = openReview();
+  review.setCommitMessage('Two ships');
+  review.updateIndex('stage', ['a']);
+  void review.commit();
+  review.stop('commit');
+  await answer('updateGitIndex', snapshot({ a: 'M ' }));
+  expect(review.get().commitError).toBe('The commit was stopped.');
+  expect(waitingNames()).not.toContain('commitGitChanges');
+});
+
 test('a commit waits for files that are being staged, and is possible after they could not be', async () => {
   const { review, answer, fail, waitingNames } = openReview();
   review.setCommitMessage('Two ships');

@@ -114,8 +114,14 @@ export class GitReview extends Store<GitReviewState> {
   #isLoadWanted = false;
   /** Actions that have ended so far, well or not. */
   #actionCount = 0;
-  /** Resolves with whether it went well. */
-  #indexAction: Promise<boolean> = Promise.resolve(true);
+  /** Pressed while others were under way. Git changes its index for one at a time. */
+  readonly #indexQueue: { action: GitIndexAction; paths: Set<string> }[] = [];
+  /** Ends with the last of them, and resolves with whether all went well. */
+  #indexWork: Promise<boolean> = Promise.resolve(true);
+  /** Why files couldn't be staged or unstaged. It stays to be read while others are, until one of its own is tried again. */
+  #refusals: { paths: string[]; reason: string }[] = [];
+  /** Stopped while it was still waiting for them. */
+  #isCommitCalledOff = false;
   /** Chosen while a commit was running. Git reads the index again after the hooks, so they wait for its end. */
   readonly #stagedNext = new Set<string>();
   #isClosedByHand = false;
@@ -180,7 +186,7 @@ export class GitReview extends Store<GitReviewState> {
   async #loadOnce() {
     const actionCount = this.#actionCount;
     const isOutdated = () => actionCount !== this.#actionCount;
-    if (this.#isReadingError) this.#clearError();
+    if (this.#isReadingError) this.#showRefusals();
     try {
       const snapshot = await this.#services.desktop.getGitChanges({ workspaceRoot: this.#workspaceRoot });
       // It may be from before the action: what was just staged would look as if it weren't.
@@ -201,7 +207,8 @@ export class GitReview extends Store<GitReviewState> {
       snapshot,
       ...(isOther && { recentBranches: readRecentBranches(this.#services.localStorage, root) }),
     });
-    if (this.#unsavedConflict && !this.#findUnsavedConflict([this.#unsavedConflict])) this.#clearError();
+    const unsaved = this.#unsavedConflict;
+    if (unsaved && !this.#findUnsavedConflict([unsaved])) this.#forgetRefusals([unsaved]);
     this.#keepSelection();
     void this.#loadDiff();
   }
@@ -246,7 +253,7 @@ export class GitReview extends Store<GitReviewState> {
     const key = `${scope}:${selectedKey}`;
     if (key !== this.#diffKey) this.set({ fileDiff: null });
     this.#diffKey = key;
-    if (this.#isReadingError) this.#clearError();
+    if (this.#isReadingError) this.#showRefusals();
     try {
       const diff = await this.#services.desktop.getGitFileDiff({
         workspaceRoot: this.#workspaceRoot,
@@ -306,10 +313,9 @@ export class GitReview extends Store<GitReviewState> {
     const unsaved = action === 'stage' && this.#findUnsavedConflict(paths);
     if (unsaved) {
       // The marks of the conflict may still stand on the disk. Saving leads to a reading, which takes the sentence away.
-      this.#clearError();
-      this.#noteFailure();
+      this.#forgetRefusals(paths);
       this.#unsavedConflict = unsaved;
-      return this.set({ error: `Save “${unsaved}” before you mark it as resolved.` });
+      return this.#refuse([unsaved], `Save “${unsaved}” before you mark it as resolved.`);
     }
     const { busy } = this.get();
     if (busy.has('committing')) {
@@ -317,13 +323,49 @@ export class GitReview extends Store<GitReviewState> {
       for (const path of paths) this.#stagedNext.add(path);
       return this.#showNotice('Staged after this commit.');
     }
-    if (busy.has('indexing')) return;
-    this.#indexAction = this.#act('indexing', `Failed to ${action} files.`, () =>
-      this.#changeFiles(paths, (desktop, relativePaths, rest) =>
-        desktop.updateGitIndex({ ...rest, relativePaths, action }),
-      ),
-    );
+    this.#forgetRefusals(paths);
+    const last = this.#indexQueue.at(-1);
+    if (last?.action === action) for (const path of paths) last.paths.add(path);
+    else this.#indexQueue.push({ action, paths: new Set(paths) });
+    if (!busy.has('indexing')) this.#indexWork = this.#workOffIndexQueue();
   };
+
+  async #workOffIndexQueue(): Promise<boolean> {
+    this.#setBusy('indexing', true);
+    let areAllDone = true;
+    for (let next; (next = this.#indexQueue.shift());) {
+      const { action } = next;
+      const paths = [...next.paths];
+      try {
+        await this.#changeFiles(paths, (desktop, relativePaths, rest) =>
+          desktop.updateGitIndex({ ...rest, relativePaths, action }),
+        );
+      } catch (error) {
+        areAllDone = false;
+        this.#refuse(paths, invokeErrorMessage(error, `Failed to ${action} files.`));
+      }
+    }
+    this.#setBusy('indexing', false);
+    return areAllDone;
+  }
+
+  #refuse(paths: string[], reason: string) {
+    this.#noteFailure();
+    this.#showRefusals([...this.#refusals, { paths, reason }]);
+  }
+
+  #forgetRefusals(paths: string[]) {
+    const tried = new Set(paths);
+    if (tried.has(this.#unsavedConflict)) this.#unsavedConflict = '';
+    this.#showRefusals(this.#refusals.filter(refusal => !refusal.paths.some(path => tried.has(path))));
+  }
+
+  /** In place of any other error. */
+  #showRefusals(refusals = this.#refusals) {
+    this.#isReadingError = false;
+    this.#refusals = refusals;
+    this.set({ error: [...new Set(refusals.map(({ reason }) => reason))].join('\n') });
+  }
 
   #findUnsavedConflict(paths: string[]): string | undefined {
     const conflicts = this.get().snapshot?.entries.filter(isConflict) ?? [];
@@ -359,6 +401,7 @@ export class GitReview extends Store<GitReviewState> {
         ? `Failed to discard changes to ${paths[0]}.`
         : 'Failed to discard the selected changes.';
     await this.#act('discarding', failure, async () => {
+      await this.#indexWork;
       // Of the two entries that a file can have, the one is no longer the same once the other is discarded.
       await this.#changeFiles([...new Set(paths)], (desktop, part, rest) => {
         const together = new Set(part);
@@ -392,8 +435,13 @@ export class GitReview extends Store<GitReviewState> {
     let [notice, commitError] = ['', ''];
     try {
       const offeredAll = !this.#hasStagedEntry();
+      this.#isCommitCalledOff = false;
       // What is being staged belongs to the commit, and makes it one of these files only.
-      if (busy.has('indexing') && !(await this.#indexAction)) return;
+      if (busy.has('indexing') && !(await this.#indexWork)) return;
+      if (this.#isCommitCalledOff) {
+        commitError = 'The commit was stopped.';
+        return;
+      }
       // Resolved to one's own side, a merge has nothing staged, and other changes are no part of it.
       const isMerge = this.get().snapshot?.operation === 'merge';
       const stageAll = offeredAll && !isMerge && !this.#hasStagedEntry();
@@ -437,6 +485,7 @@ export class GitReview extends Store<GitReviewState> {
 
   /** What it does is told by the commit or the sync itself, which may have come too far. */
   readonly stop = (work: 'commit' | 'sync') => {
+    if (work === 'commit' && this.get().busy.has('indexing')) this.#isCommitCalledOff = true;
     this.#services.window.stopGitWork({ workspaceRoot: this.#workspaceRoot, work }).catch(error => {
       this.set({ error: invokeErrorMessage(error, `The ${work} could not be stopped.`) });
     });
@@ -521,6 +570,7 @@ export class GitReview extends Store<GitReviewState> {
   #clearError() {
     this.#isReadingError = false;
     this.#unsavedConflict = '';
+    this.#refusals = [];
     this.set({ error: '' });
   }
 

@@ -147,7 +147,7 @@ function Review(props: ReviewProps) {
   const isMerge = snapshot.operation === 'merge';
   const isCommitting = busy.has('committing');
   // While a commit runs, what is chosen waits for it or is refused.
-  const isBusyWithFiles = !isCommitting && (busy.has('indexing') || busy.has('discarding'));
+  const isBusyWithFiles = !isCommitting && busy.has('discarding');
   const { columnRef, reveal, showTopOf } = useReveal(fileDiff);
   const panelRef = useRef<HTMLDivElement>(null);
   // While a dialog asks, it has the focus.

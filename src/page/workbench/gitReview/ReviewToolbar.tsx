@@ -44,7 +44,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
   const opened = menu.state?.target;
   const blocked = blockReason(host);
   const upstream = snapshot?.upstreamBranch;
-  const canDiscard = files.length > 0 && !busy.has('indexing') && !busy.has('discarding');
+  const canDiscard = files.length > 0 && !busy.has('discarding');
   /** For what a menu's entry does: the menu is gone then. */
   const choose = (action: () => unknown) => () => {
     menu.close();

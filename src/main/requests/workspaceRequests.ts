@@ -160,7 +160,8 @@ export function workspaceRequests(
     commitGitChanges: change(async input => {
       const workspaceRoot = rootOf(input);
       const message = typeof input.message === 'string' ? input.message : '';
-      const commit = { message, stageAll: Boolean(input.stageAll) };
+      const listedPaths = input.listedPaths === undefined ? undefined : pathsOf(input.listedPaths);
+      const commit = { message, stageAll: Boolean(input.stageAll), listedPaths };
       const result = await whileStoppable('commit', workspaceRoot, signal =>
         commitGitChanges(workspaceRoot, commit, signal),
       );
@@ -196,8 +197,10 @@ function rootOf({ workspaceRoot }: { workspaceRoot?: unknown }): string {
 }
 
 function selectedFilesOf(paths: unknown): string[] {
-  if (!Array.isArray(paths) || paths.length > MAX_SELECTED_FILES) {
-    throw new Error('Invalid file selection.');
-  }
+  return pathsOf(paths, MAX_SELECTED_FILES);
+}
+
+function pathsOf(paths: unknown, most = Infinity): string[] {
+  if (!Array.isArray(paths) || paths.length > most) throw new Error('Invalid file selection.');
   return paths.filter(path => typeof path === 'string');
 }

@@ -295,7 +295,10 @@ export interface WorkspaceRequests {
       ending?: GitOperation;
     }>,
   ): Promise<GitChangesSnapshot>;
-  commitGitChanges(input: InWorkspace<{ message: string; stageAll?: boolean }>): Promise<GitActionResult>;
+  /** With `stageAll` it takes all changes of the workspace, but none that isn't among the `listedPaths`, if there are any. */
+  commitGitChanges(
+    input: InWorkspace<{ message: string; stageAll?: boolean; listedPaths?: string[] }>,
+  ): Promise<GitActionResult>;
   syncGitBranch(input: InWorkspace<{ action: GitSyncAction }>): Promise<GitActionResult>;
   /** Ends the commit or the sync that is under way; that one answers how far it came. */
   stopGitWork(input: InWorkspace<{ work: 'commit' | 'sync' }>): Promise<void>;

@@ -265,3 +265,29 @@ test('nothing comes as long as a filter can’t make its files', async () => {
     git config filter.far.smudge false`);
   expect(await syncGitBranch(root, 'pull')).toMatchObject({ ok: true });
 });
+
+test('a commit of everything takes what was listed, and leaves what has come since as it is', async () => {
+  const { root, sh } = await repositoryWith({ a: '1\n', b: '1\n', gone: 'all of it\n' });
+  sh(`
+    git config --global protocol.file.allow always
+    git init -q ../part; git -C ../part commit -q --allow-empty -m one
+    git submodule --quiet add ../part part; git commit -qm part; git config submodule.part.ignore all
+    git -C part commit -q --allow-empty -m two
+    echo 2 > a; echo new > moved; git add -N moved; git init -q nested; git -C nested commit -q --allow-empty -m x`);
+  const listedPaths = (await getGitChanges(root)).entries.map(entry => entry.relativePath);
+  expect(listedPaths).toEqual(['a', 'moved', 'nested/']);
+  sh('echo 2 > b; rm gone; echo secret > late; echo 1 > intended; git add -N intended');
+  const late = ' M b\n D gone\n A intended\n';
+
+  await hook(root, 'pre-commit', 'exit 1');
+  expect(await commitGitChanges(root, { message: 'x', stageAll: true, listedPaths })).toMatchObject({
+    ok: false,
+  });
+  expect(sh('git status --short')).toBe(` M a\n${late} A moved\n?? late\n?? nested/\n`);
+  sh('rm .git/hooks/pre-commit');
+  expect(await commitGitChanges(root, { message: 'x', stageAll: true, listedPaths })).toMatchObject({
+    ok: true,
+  });
+  expect(sh('git show --format= --name-only')).toBe('a\nmoved\nnested\n');
+  expect(sh('git status --short')).toBe(`${late}?? late\n`);
+});

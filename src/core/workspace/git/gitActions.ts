@@ -20,6 +20,7 @@ import {
   joinGitPath,
   NO_GIT,
   normalizeRelativePath,
+  withoutSlash,
 } from './gitRepository.ts';
 import {
   findIntended,
@@ -194,10 +195,18 @@ async function isThere(root: string, path: string): Promise<boolean> {
   return true;
 }
 
-/** Commits the whole index; `stageAll` first adds every change of the workspace to it. */
+interface Commit {
+  message: string;
+  /** First adds every change of the workspace to the index. */
+  stageAll: boolean;
+  /** Those that the user has seen. What another program has written since stays out. */
+  listedPaths?: string[];
+}
+
+/** Commits the whole index. */
 export async function commitGitChanges(
   workspaceRoot: string,
-  { message, stageAll }: { message: string; stageAll: boolean },
+  { message, stageAll, listedPaths }: Commit,
   signal?: AbortSignal,
 ): Promise<GitActionResult> {
   const text = message.trim();
@@ -221,7 +230,8 @@ export async function commitGitChanges(
     if (before.code !== 0) return failed(wordsOf(before) || 'Failed to stage the changes.');
     const tree = before.stdout.trim();
     const intended = await findIntended(root, tree);
-    const workspace = joinGitPath(await findWorkspacePrefix(workspaceRoot), '');
+    const prefix = await findWorkspacePrefix(workspaceRoot);
+    const workspace = joinGitPath(prefix, '');
     // Else git refuses everything for one new file outside of a sparse checkout. Before 2.34 it neither does nor knows that.
     const knowsSparse = async () => (await runGit(root, ['add', '-h'])).stdout.includes('sparse');
     const sparse = (await isSparse(root)) && (await knowsSparse()) ? ['--sparse'] : [];
@@ -229,13 +239,20 @@ export async function commitGitChanges(
     const added = await runGitOnPaths(root, args, [workspace], 'change', { signal });
     if (added.code !== 0) return failed(wordsOf(added) || 'Failed to stage the changes.');
     const staged = await IndexRecords.ofTree(root, tree);
-    unstageAll = async () => {
-      await staged.putIntoIndex('Failed to unstage the changes.');
-      const areThere = await someAtOnce(intended, path => isThere(root, path));
-      const marked = intended.filter((_, index) => areThere[index]);
+    const unstageAgain = async (paths: string[]) => {
+      await staged.only(paths).putIntoIndex('Failed to unstage the changes.');
+      const chosen = new Set(paths);
+      const wereIntended = intended.filter(path => chosen.has(path));
+      const areThere = await someAtOnce(wereIntended, path => isThere(root, path));
+      const marked = wereIntended.filter((_, index) => areThere[index]);
       const args = ['add', '--intent-to-add', '--force', ...sparse];
       throwIfFailed(await runGitOnManyPaths(root, args, marked, 'change'), 'Failed to unstage the changes.');
     };
+    unstageAll = () => unstageAgain(staged.paths);
+    if (listedPaths) {
+      const listed = new Set(listedPaths.map(path => joinGitPath(prefix, withoutSlash(path))));
+      await unstageAgain(staged.within([workspace]).filter(path => !listed.has(path)));
+    }
   }
   const head = await readHead(root);
   const commit = await runGit(root, ['commit', '--message', text], 'change', { signal });

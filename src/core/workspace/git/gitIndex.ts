@@ -31,7 +31,9 @@ export class IndexRecords {
 
   /** Of the paths that the index holds otherwise than the tree, the last commit's by default: what the tree has there. */
   static async ofTree(root: string, tree?: string): Promise<IndexRecords> {
-    const args = ['diff-index', '--cached', '--no-renames', '-z', tree ?? (await lastCommitted(root))];
+    // Git adds and commits also the submodules that the settings hide from a listing.
+    const options = ['--cached', '--no-renames', '--ignore-submodules=none', '-z'];
+    const args = ['diff-index', ...options, tree ?? (await lastCommitted(root))];
     const result = await runGit(root, args, 'look', { encoding: 'latin1' });
     throwIfFailed(result, 'Failed to read the Git index.');
     const fields = result.stdout.split('\0');

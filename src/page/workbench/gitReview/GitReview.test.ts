@@ -116,7 +116,8 @@ test.each([
     await answer('updateGitIndex', snapshot({ a: after, b: ' M' }));
   }
   const refused = { ok: false, error: 'hook says no', changes: snapshot({ a: after, b: ' M' }) };
-  expect(await answer('commitGitChanges', refused)).toMatchObject({ stageAll });
+  const expected = stageAll ? { stageAll, listedPaths: ['a', 'b'] } : { stageAll };
+  expect(await answer('commitGitChanges', refused)).toMatchObject(expected);
   expect(review.get()).toMatchObject({ commitMessage: 'Now', commitError: 'hook says no' });
 });
 

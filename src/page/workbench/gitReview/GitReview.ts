@@ -435,6 +435,9 @@ export class GitReview extends Store<GitReviewState> {
     let [notice, commitError] = ['', ''];
     try {
       const offeredAll = !this.#hasStagedEntry();
+      const listedPaths = (this.get().snapshot?.entries ?? []).flatMap(entry =>
+        entry.previousPath ? [entry.relativePath, entry.previousPath] : entry.relativePath,
+      );
       this.#isCommitCalledOff = false;
       // What is being staged belongs to the commit, and makes it one of these files only.
       if (busy.has('indexing') && !(await this.#indexWork)) return;
@@ -446,7 +449,13 @@ export class GitReview extends Store<GitReviewState> {
       const isMerge = this.get().snapshot?.operation === 'merge';
       const stageAll = offeredAll && !isMerge && !this.#hasStagedEntry();
       const result = await this.#change(
-        desktop => desktop.commitGitChanges({ workspaceRoot: this.#workspaceRoot, message, stageAll }),
+        desktop =>
+          desktop.commitGitChanges({
+            workspaceRoot: this.#workspaceRoot,
+            message,
+            stageAll,
+            ...(stageAll && { listedPaths }),
+          }),
         answer => answer.changes,
       );
       if (result.ok) {

@@ -291,3 +291,21 @@ test('a commit of everything takes what was listed, and leaves what has come sin
   expect(sh('git show --format= --name-only')).toBe('a\nmoved\nnested\n');
   expect(sh('git status --short')).toBe(`${late}?? late\n`);
 });
+
+test.each(['--merge', '--apply'])(
+  'in a rebase with %s, a commit keeps the author of the one it stands for, and another is the user’s',
+  async backend => {
+    const { root, sh } = await repositoryWith({ a: '1\n' });
+    sh(`
+      git switch -qc theirs; echo 2 > a; git commit -qam Theirs --author "Zoë O’Hara <z@example.com>" --date '1500000000 +0300'
+      git switch -q main; echo 3 > a; git commit -qam Ours; git switch -q theirs
+      git rebase -q ${backend} main || echo 4 > a; git add a`);
+    const commit = async (message: string) => {
+      expect(await commitGitChanges(root, { message, stageAll: false })).toMatchObject({ ok: true });
+      return sh('git log -1 --date=raw --format="%an <%ae> %ad, %cn"');
+    };
+    expect(await commit('Theirs')).toBe('Zoë O’Hara <z@example.com> 1500000000 +0300, Ada\n');
+    sh('echo > own; git add own');
+    expect(await commit('Own')).toMatch(/^Ada /);
+  },
+);

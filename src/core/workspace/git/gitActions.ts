@@ -1,3 +1,4 @@
+import { existsSync, readFileSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
@@ -255,7 +256,8 @@ export async function commitGitChanges(
     }
   }
   const head = await readHead(root);
-  const commit = await runGit(root, ['commit', '--message', text], 'change', { signal });
+  const args = ['commit', ...(await authorOfRebasedCommit(root, head)), '--message', text];
+  const commit = await runGit(root, args, 'change', { signal });
   if (commit.code !== 0) {
     const isHeadSame = (await readHead(root)) === head;
     // Otherwise the next commit would take these versions, and not what the user has mended since.
@@ -266,6 +268,28 @@ export async function commitGitChanges(
   const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s']);
   const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
   return { ok: true, hash, subject, ...(await changesAfterwards(workspaceRoot)) };
+}
+
+/**
+ * When a rebase has stopped at somebody's commit and that is still to be made, it stays theirs, as with "git rebase --continue".
+ * What is committed once it is there is the user's own.
+ */
+async function authorOfRebasedCommit(root: string, head: string): Promise<string[]> {
+  const gitFolder = withoutLineEnd((await runGit(root, ['rev-parse', '--absolute-git-dir'])).stdout);
+  const has = (name: string) => existsSync(join(gitFolder, name));
+  const isRebase = /rebase$/.test(findOperation(gitFolder).operation ?? '');
+  // Something that was begun in between.
+  if (!isRebase || ['MERGE_HEAD', 'CHERRY_PICK_HEAD', 'REVERT_HEAD'].some(has)) return [];
+  // The older way of rebasing has no message prepared, but knows where it has stopped.
+  const stop = 'rebase-apply/abort-safety';
+  const isToCome = has('rebase-merge')
+    ? has('MERGE_MSG')
+    : has(stop) && readFileSync(join(gitFolder, stop), 'utf8').trim() === head;
+  if (!isToCome) return [];
+  const args = ['log', '-1', '--no-show-signature', '--encoding=UTF-8', '--date=raw'];
+  const author = await runGit(root, [...args, '--pretty=format:%an <%ae>%n%ad', 'REBASE_HEAD']);
+  const [name, date] = author.stdout.split('\n');
+  return author.code === 0 ? [`--author=${name}`, `--date=@${date}`] : [];
 }
 
 /** What was done is done, also when the repository can't be read then. */

@@ -341,7 +341,10 @@ class User {
   async #commit() {
     const workspaceRoot = this.#pickFolder();
     const message = `Step ${this.#step}`;
-    await this.#ask('commitGitChanges', { workspaceRoot, message, stageAll: this.#chance(60) });
+    const changes = await this.#ask('getGitChanges', { workspaceRoot });
+    // As if the others had been written after the user had looked.
+    const listedPaths = this.#some(changes?.entries ?? []).map(entry => entry.relativePath);
+    await this.#ask('commitGitChanges', { workspaceRoot, message, stageAll: this.#chance(60), listedPaths });
   }
 
   #sync(action: 'pull' | 'push') {

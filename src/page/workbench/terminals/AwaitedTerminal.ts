@@ -1,80 +1,54 @@
-import { untilWordEnds } from '../../keyboard/lastInput.ts';
-import { isTakenByMethod } from './methodInput.ts';
+import { KeysAhead, type TypedAhead } from '../../keyboard/KeysAhead.ts';
 import type { TerminalSurface } from './TerminalSurface.ts';
 
 /** What these keys send to a shell. */
 const SENT: Partial<Record<string, string>> = { Enter: '\r', Tab: '\t' };
+/** With Control. */
+const INTERRUPT = '\x03';
+const DROP_LINE = '\x15';
+const SENT_WITH_CONTROL: Partial<Record<number, string>> = { 67: INTERRUPT, 85: DROP_LINE };
 
-/**
- * Whoever asks for a terminal writes their command at once. Until the terminal can take the keyboard, a hidden field has it
- * and keeps what is written.
- */
+/** Gets the command that somebody writes who has asked for a terminal, until that is there. */
 export class AwaitedTerminal {
   /** Empty until it has started. */
   id = '';
-  #field: HTMLInputElement | null = null;
-  /** Up to the last of the keys above. Pasted text has no such keys: a field of one line makes spaces of its line ends. */
-  #text = '';
-  #hasFailed = false;
+  readonly #keys = new KeysAhead({
+    label: 'Terminal input',
+    // Keys are for the shell here, too.
+    className: 'awaited-terminal terminal-panel',
+    isKept: event => sentBy(event) !== undefined,
+  });
 
   /** As a part of this element. */
-  takeKeyboard(dock: HTMLElement) {
+  takeKeyboard(panel: HTMLElement) {
     this.id = '';
-    if (this.#hasFailed) this.#remove();
-    this.#field ??= this.#addField(dock);
-    this.#field.focus({ preventScroll: true });
+    this.#keys.takeKeyboard(panel);
   }
 
-  /** Nothing of the command may run later, or elsewhere. The rest of it still comes, and isn't meant for the agent. */
+  /** Nothing of the command may run later, or elsewhere. */
   fail() {
-    this.#hasFailed = true;
-    this.#text = '';
-    if (this.#field) this.#field.value = '';
+    this.#keys.fail();
   }
 
-  /** The terminal gets what was written for it, and the keyboard unless its user has gone elsewhere. */
   async handOver(surface: TerminalSurface) {
-    await untilWordEnds();
-    const field = this.#field;
-    if (!field) return;
-    surface.type(this.#text + withoutControls(field.value));
-    if (document.activeElement === field) surface.focus();
-    this.#remove();
+    await this.#keys.handOver(
+      typed => surface.type(commandsIn(typed)),
+      () => surface.focus(),
+    );
   }
+}
 
-  #addField(dock: HTMLElement) {
-    const field = document.createElement('input');
-    // Keys are for the shell here, too.
-    field.className = 'awaited-terminal terminal-panel';
-    field.ariaLabel = 'Terminal input';
-    field.tabIndex = -1;
-    field.autocomplete = 'off';
-    field.spellcheck = false;
-    field.addEventListener('keydown', event => this.#onKey(event));
-    field.addEventListener('blur', () => {
-      // Another window may have the focus for a while.
-      if (this.#hasFailed && document.activeElement !== field) this.#remove();
-    });
-    dock.append(field);
-    return field;
-  }
+/** Where the key writes another script, its code still tells which it is, as in a terminal. */
+function sentBy({ key, keyCode, ctrlKey, shiftKey, altKey, metaKey }: KeyboardEvent): string | undefined {
+  if (altKey || metaKey) return undefined;
+  if (ctrlKey) return shiftKey ? undefined : SENT_WITH_CONTROL[keyCode];
+  return SENT[key];
+}
 
-  #onKey(event: KeyboardEvent) {
-    const sent = SENT[event.key];
-    if (!sent || this.#hasFailed || isTakenByMethod(event) || event.ctrlKey || event.altKey || event.metaKey)
-      return;
-    event.preventDefault();
-    this.#text += withoutControls(this.#field!.value) + sent;
-    this.#field!.value = '';
-  }
-
-  #remove() {
-    const field = this.#field;
-    this.#field = null;
-    field?.remove();
-    this.#text = '';
-    this.#hasFailed = false;
-  }
+/** Nobody has run or read yet what is given up, so the shell, which may still be starting, needn't hear of it. */
+function commandsIn(typed: TypedAhead[]): string {
+  const sent = typed.map(each => (typeof each === 'string' ? withoutControls(each) : sentBy(each))).join('');
+  return sent.slice(sent.lastIndexOf(INTERRUPT) + 1).replace(/[^\r]*\x15/g, '');
 }
 
 /** Only pasted text holds any, and would press keys with them. */

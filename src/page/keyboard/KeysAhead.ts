@@ -1,0 +1,84 @@
+import { untilWordEnds } from './lastInput.ts';
+
+/** Text as it stands in a field, or a key that does more than to write a character. */
+export type TypedAhead = string | KeyboardEvent;
+
+interface KeysAheadOptions {
+  /** What assistive technology calls the field. */
+  label: string;
+  className: string;
+  /** Whether this key is kept as one. The others do in the field what they do in any. */
+  isKept(event: KeyboardEvent): boolean;
+}
+
+/**
+ * Whoever asks for something writes there at once. Until that can take the keyboard, a hidden field has it and keeps what is
+ * written, so that nothing of it gets into a message.
+ */
+export class KeysAhead {
+  readonly #options: KeysAheadOptions;
+  #field: HTMLInputElement | null = null;
+  /** Up to the last key that was kept. */
+  #typed: TypedAhead[] = [];
+  #hasFailed = false;
+
+  constructor(options: KeysAheadOptions) {
+    this.#options = options;
+  }
+
+  /** The field is a part of this element. */
+  takeKeyboard(place: HTMLElement) {
+    if (this.#hasFailed) this.#remove();
+    this.#field ??= this.#addField(place);
+    this.#field.focus({ preventScroll: true });
+  }
+
+  /** It won't come. Nothing of what was written may get elsewhere; the rest of it still comes, and isn't meant for the agent. */
+  fail() {
+    this.#hasFailed = true;
+    this.#typed = [];
+    if (this.#field) this.#field.value = '';
+  }
+
+  /** `receive` gets what was written, if anybody has waited; `focus` is called unless they have gone elsewhere. */
+  async handOver(receive: (typed: TypedAhead[]) => void, focus: () => void) {
+    await untilWordEnds();
+    const field = this.#field;
+    if (!field) return;
+    receive([...this.#typed, field.value]);
+    if (document.activeElement === field) focus();
+    this.#remove();
+  }
+
+  #addField(place: HTMLElement) {
+    const field = document.createElement('input');
+    field.className = this.#options.className;
+    field.ariaLabel = this.#options.label;
+    field.tabIndex = -1;
+    field.autocomplete = 'off';
+    field.spellcheck = false;
+    field.addEventListener('keydown', event => this.#onKey(event));
+    field.addEventListener('blur', () => {
+      // Another window may have the focus for a while.
+      if (this.#hasFailed && document.activeElement !== field) this.#remove();
+    });
+    place.append(field);
+    return field;
+  }
+
+  #onKey(event: KeyboardEvent) {
+    // An input method has taken those with this code.
+    if (this.#hasFailed || event.keyCode === 229 || !this.#options.isKept(event)) return;
+    event.preventDefault();
+    this.#typed.push(this.#field!.value, event);
+    this.#field!.value = '';
+  }
+
+  #remove() {
+    const field = this.#field;
+    this.#field = null;
+    field?.remove();
+    this.#typed = [];
+    this.#hasFailed = false;
+  }
+}

@@ -279,25 +279,46 @@ async function holdTerminals(app: RunningApp) {
 
 const message = async (app: RunningApp) => (await app.text('textbox', /^Message/)).trim();
 
-test('a command that is written while its terminal is on its way reaches the shell whole', async () => {
-  const app = await openHarbour();
-  const release = await holdTerminals(app);
-  await app.press('Control+`');
-  // What it prints stands nowhere in the command. A shell that has just got its size may show that twice.
-  await write(app, 'echo $((6*7)) in ../harb');
-  for (const key of ['Tab', 'Enter']) await app.press(key);
-  await write(app, 'echo $((5*5))');
-  const compose = (text: string) =>
-    app.session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
-  await compose('tiế');
-  await release();
-  await expect.poll(() => shown(app)).toMatch(/[$#] /);
-  await compose('tiến');
-  await write(app, 'tiếng');
-  await app.press('Enter');
-  await expect.poll(() => shown(app)).toMatch(/42 in \.\.\/harbour\/\s[^]*25tiếng\s/);
-  expect(await message(app)).toBe('');
-});
+test.each([
+  ['below', async (app: RunningApp) => app.press('Control+`')],
+  [
+    'beside the chat',
+    async (app: RunningApp) => {
+      await app.click('button', 'Show right panel');
+      await app.click('button', 'New tab');
+      await app.click('menuitem', 'Terminal');
+    },
+  ],
+])(
+  'a command that is written while its terminal %s is on its way reaches the shell whole',
+  async (_, open) => {
+    const app = await openHarbour();
+    await sendMessage(app, 'Hello');
+    await app.waitFor('button', 'Copy reply');
+    const release = await holdTerminals(app);
+    await app.type('textbox', /^Message/, 'Half');
+    await open(app);
+    await write(app, 'echo wrong');
+    for (const key of ['Enter', 'Control+c']) await app.press(key);
+    // What it prints stands nowhere in the command. A shell that has just got its size may show that twice.
+    await write(app, 'echo $((6*7)) in ../harb');
+    for (const key of ['Tab', 'Enter']) await app.press(key);
+    await write(app, 'echo wrong; ');
+    await app.press('Control+u');
+    await write(app, 'echo $((5*5))');
+    const compose = (text: string) =>
+      app.session.send('Input.imeSetComposition', { text, selectionStart: 1, selectionEnd: 1 });
+    await compose('tiế');
+    await release();
+    await expect.poll(() => shown(app)).toMatch(/[$#] /);
+    await compose('tiến');
+    await write(app, 'tiếng');
+    await app.press('Enter');
+    await expect.poll(() => shown(app)).toMatch(/42 in \.\.\/harbour\/\s[^]*25tiếng\s/);
+    expect(await shown(app)).not.toContain('wrong');
+    expect(await message(app)).toBe('Half');
+  },
+);
 
 test('a terminal that comes late leaves the keyboard to whoever has gone elsewhere, and runs no pasted lines', async () => {
   const app = await openHarbour();

@@ -32,6 +32,42 @@ async function openFromNewTab(app: RunningApp, kind: string) {
   await app.click('menuitem', kind);
 }
 
+/** By key, and the next ones at once. */
+async function openAndWrite(app: RunningApp, kind: string, keys: string[]) {
+  await app.click('button', 'New tab');
+  await app.waitFor('menuitem', kind);
+  await app.evaluate(kind => {
+    const items = [...document.querySelectorAll<HTMLElement>('[role="menuitem"]')];
+    items.find(({ innerText }) => innerText.trim() === kind)!.focus();
+  }, kind);
+  await Promise.all(['Enter', ...keys].map(key => app.press(key)));
+}
+
+test('what is written right behind a press is for what that has asked for, however busy the page is', async () => {
+  const { app } = await openPanel({ 'a.txt': 'lamp\n' });
+  const message = async () => (await app.text('textbox', /^Message/)).trim();
+  await app.type('textbox', /^Message/, 'Half');
+  await app.session.send('Emulation.setCPUThrottlingRate', { rate: 5 });
+  await openAndWrite(app, 'Browser', [...'localhost:9', 'Enter']);
+  await expect
+    .poll(() => app.findAll('textbox', 'Address'))
+    .toMatchObject([{ value: 'http://localhost:9/' }]);
+  await app.click('textbox', /^Message/);
+  await Promise.all(['Control+Shift+F', ...'lamp', 'Enter'].map(key => app.press(key)));
+  await app.waitFor('button', /lamp/);
+  expect(await message()).toBe('Half');
+});
+
+test('the address for a browser tab that can’t open gets into no message', async () => {
+  const { app } = await openPanel();
+  for (let count = 0; count < 12; count++) await openFromNewTab(app, 'Browser');
+  await app.type('textbox', /^Message/, 'Half');
+  await openAndWrite(app, 'Browser', [...'quay.test', 'Enter']);
+  await expect.poll(() => app.text('alert')).toMatch(/^Close a browser tab/);
+  await app.type('textbox', /^Message/, ' a word');
+  expect((await app.text('textbox', /^Message/)).trim()).toBe('Half a word');
+});
+
 test('tabs that were scrolled stand side by side again once there is room for all', async () => {
   const { app } = await openPanel();
   await app.resize(1440, 800);

@@ -50,6 +50,7 @@ import { TaskOutputView } from './output/TaskOutputView.tsx';
 import { SideChatPane } from './SideChatPane.tsx';
 import { TabStrip } from './TabStrip.tsx';
 import { TerminalView } from './terminals/TerminalView.tsx';
+import { useAwaitedTerminal } from './terminals/useAwaitedTerminal.ts';
 import './Workbench.css';
 
 /** Hardly any conversation takes so long to show its tabs. */
@@ -160,15 +161,20 @@ interface SurfacesProps {
 
 function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize) {
   const sessionId = useApp(state => state.currentConversation?.id) ?? '';
-  const { tabs, explorerVisible, covered } = workbench;
+  const { tabs, explorerVisible, covered, refused } = workbench;
   const ref = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     if (!covered || hasGoneOn(covered.at)) return;
-    const selector = `[data-tab-panel="${CSS.escape(covered.byTabId)}"]`;
-    const panel = ref.current!.querySelector<HTMLElement>(selector);
+    const panel = panelOf(covered.byTabId, ref.current!);
     // Whoever is back in their text goes on there.
     if (panel && !panel.contains(document.activeElement)) swallowWords(panel);
   }, [covered]);
+  useLayoutEffect(() => {
+    if (!refused || hasGoneOn(refused.at)) return;
+    const panel = panelOf(refused.byTabId, ref.current!);
+    if (panel) swallowWords(panel);
+  }, [refused]);
+  const onTerminalReady = useAwaitedTerminal(workbench, ref);
   const active = activeTab(workbench);
   const openRoot = useApp(workspaceRoot);
   const openName = useApp(workspaceName);
@@ -220,7 +226,11 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
             return (
               tab.kind === 'terminal' && (
                 <LastingSurface key={tab.id} tab={tab} isShown={isShown}>
-                  <TerminalView terminal={tab.terminal} active={visible && isShown} />
+                  <TerminalView
+                    terminal={tab.terminal}
+                    active={visible && isShown}
+                    onReady={surface => onTerminalReady(tab.terminal.id, surface)}
+                  />
                 </LastingSurface>
               )
             );
@@ -242,6 +252,9 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
     </>
   );
 }
+
+const panelOf = (tabId: string, surfaces: HTMLElement) =>
+  surfaces.querySelector<HTMLElement>(`[data-tab-panel="${CSS.escape(tabId)}"]`);
 
 interface ExplorerProps extends TreeSize, Pick<FileExplorerProps, 'workspaceRoot' | 'workspaceName'> {
   selectedPath: string;

@@ -91,6 +91,9 @@ export interface WorkbenchTabs {
   /** The agent has shown a tab over the one that the user was writing in, `at` that `performance.now()`. It keeps the
    *  keyboard, once for each object. */
   covered?: { tabId: string; byTabId: string; at: number };
+  /** The user has asked for a tab that could not be opened, `at` that `performance.now()`. The one in view keeps the keyboard
+   *  from what had it before. */
+  refused?: { byTabId: string; at: number };
   /** What the panel beside the files is to search for, in the same way. An empty query leaves that to the user. */
   searchRequest?: FileSearchRequest;
   /** Another number whenever the file tree is to show where the active file lies. */
@@ -104,6 +107,8 @@ export interface WorkbenchTabs {
   /** What went wrong last in this panel. */
   error?: string;
   isCreatingTerminal?: boolean;
+  /** The one that was started last. */
+  newTerminalId?: string;
   /** The user has left them for another conversation; they are restored before they are shown again. */
   isLeft?: boolean;
 }

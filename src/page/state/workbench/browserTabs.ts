@@ -58,7 +58,8 @@ export class BrowserTabs {
       }
       if (!hasRoomForBrowserTab(workbench)) {
         const error = `Close a browser tab before opening another (maximum ${MAX_BROWSER_TABS}).`;
-        return { ...workbench, error };
+        const refused = { byTabId: workbench.activeTabId, at: performance.now() };
+        return { ...workbench, error, ...(!openerId && { refused }) };
       }
       const activate = !openerId || isIn(openerId, workbench);
       return { ...openTab(workbench, tab, { activate }), error: undefined };

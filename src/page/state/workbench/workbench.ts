@@ -299,7 +299,10 @@ export class Workbench {
     const sessionId = state.currentConversation?.id;
     if (!sessionId || this.#app.recordOf(sessionId).workbench?.isCreatingTerminal) return;
     this.noteAsked();
-    this.change(workbench => ({ ...workbench, error: undefined, isCreatingTerminal: true }), sessionId);
+    this.change(
+      workbench => ({ ...workbench, error: undefined, isCreatingTerminal: true, newTerminalId: undefined }),
+      sessionId,
+    );
     try {
       const colorScheme = effectiveTheme(state) === 'light' ? 'light' : 'dark';
       const { terminal } = await this.#app.desktop.createTerminal({
@@ -307,7 +310,10 @@ export class Workbench {
         placement: 'workbench',
         colorScheme,
       });
-      this.change(workbench => openTab(workbench, terminalTab(terminal)), sessionId);
+      this.change(
+        workbench => ({ ...openTab(workbench, terminalTab(terminal)), newTerminalId: terminal.id }),
+        sessionId,
+      );
     } catch (error) {
       this.fail(error, 'Failed to create a terminal.', sessionId);
     }

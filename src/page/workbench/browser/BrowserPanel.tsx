@@ -17,6 +17,7 @@ import { classNames } from '../../kit/react/classNames.ts';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { PanelNote } from '../../kit/controls/PanelNote.tsx';
 import type { Size } from '../../kit/overlays/placement.ts';
+import { focusAfterPress } from '../../keyboard/focusAfterPress.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
 import { isGuest } from '../../keyboard/textFields.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
@@ -117,14 +118,13 @@ export function BrowserPanel(props: BrowserPanelProps) {
       if (isGuest(activeElement) && !panelRef.current!.contains(activeElement)) focus();
     };
     const leaving = new AbortController();
-    // While the mouse is being pressed, the browser would mix up who has the focus, and move it again with the next press.
-    const timer = setTimeout(() => {
+    const giveUp = focusAfterPress(() => {
       focus();
       // The menu that it was chosen from has given the focus back to a page in another tab, which may tell that only now.
       addEventListener('blur', focusAgain, { once: true, signal: leaving.signal });
     });
     return () => {
-      clearTimeout(timer);
+      giveUp();
       leaving.abort();
     };
   }, [page, active, takesFocus, wasInPage]);

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState, type ReactNode } from 'react';
+import { useLayoutEffect, useRef, useState, type ReactNode } from 'react';
 import { Search, TextSearch } from 'lucide-react';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
@@ -42,14 +42,17 @@ export function FileSearch(props: FileSearchProps) {
   const wanted = query.trim();
   const isWanted = wanted !== '' && workspaceRoot !== '';
 
-  useEffect(() => {
-    if (!request || handledRequests.has(request)) return;
-    handledRequests.add(request);
+  const [latestRequest, setLatestRequest] = useState<FileSearchRequest>();
+  if (request && request !== latestRequest && !handledRequests.has(request)) {
+    setLatestRequest(request);
     setMode(request.mode);
     if (request.query) setQuery(request.query);
-    requestAnimationFrame(() => {
-      if (!hasGoneOn(request.askedAt)) fieldRef.current?.select();
-    });
+  }
+  // At once, or the next key would go elsewhere.
+  useLayoutEffect(() => {
+    if (!request || handledRequests.has(request)) return;
+    handledRequests.add(request);
+    if (!hasGoneOn(request.askedAt)) fieldRef.current!.select();
   }, [request]);
 
   const names = useFileHits({

@@ -313,8 +313,12 @@ test('presses on one file after another all count, and one that is refused keeps
   review.updateIndex('stage', ['d']);
   await answer('updateGitIndex', changes);
   expect(review.get().error).toBe('No filter for a');
-  review.updateIndex('stage', ['a']);
+  const many = Array.from({ length: 10_000 }, (_, index) => `f${index}`);
+  review.updateIndex('stage', ['a', ...many]);
   expect(review.get().error).toBe('');
+  await fail('updateGitIndex', 'Still no filter for a');
+  expect(await answer('updateGitIndex', changes)).toMatchObject({ relativePaths: ['f9999'] });
+  expect(review.get().error).toBe('Still no filter for a');
 });
 
 test('a commit that is stopped while it waits for files isn’t made', async () => {

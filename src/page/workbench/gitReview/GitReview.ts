@@ -337,8 +337,10 @@ export class GitReview extends Store<GitReviewState> {
       const { action } = next;
       const paths = [...next.paths];
       try {
-        await this.#changeFiles(paths, (desktop, relativePaths, rest) =>
-          desktop.updateGitIndex({ ...rest, relativePaths, action }),
+        await this.#changeFiles(
+          paths,
+          (desktop, relativePaths, rest) => desktop.updateGitIndex({ ...rest, relativePaths, action }),
+          { goesOn: true },
         );
       } catch (error) {
         areAllDone = false;
@@ -548,16 +550,25 @@ export class GitReview extends Store<GitReviewState> {
       part: string[],
       rest: { workspaceRoot: string; hasMore: boolean },
     ) => Promise<GitChangesSnapshot>,
+    /** A part that fails doesn’t keep the others back, and is told of at the end. */
+    { goesOn = false } = {},
   ) {
+    const failures: unknown[] = [];
     await this.#change(async desktop => {
       for (let start = 0; ; start += MOST_PATHS) {
         const end = start + MOST_PATHS;
         const hasMore = end < paths.length;
         const rest = { workspaceRoot: this.#workspaceRoot, hasMore };
-        const changes = await request(desktop, paths.slice(start, end), rest);
-        if (!hasMore) return changes;
+        try {
+          const changes = await request(desktop, paths.slice(start, end), rest);
+          if (!hasMore) return changes;
+        } catch (error) {
+          if (!goesOn || !hasMore) throw error;
+          failures.push(error);
+        }
       }
     });
+    if (failures.length > 0) throw failures[0];
   }
 
   #hasStagedEntry() {

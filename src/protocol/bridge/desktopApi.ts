@@ -295,7 +295,7 @@ export interface WorkspaceRequests {
       ending?: GitOperation;
     }>,
   ): Promise<GitChangesSnapshot>;
-  /** With `stageAll` it takes all changes of the workspace, but none that isn't among the `listedPaths`, if there are any. */
+  /** With `stageAll` it takes all changes of the workspace; with `listedPaths`, too, only those of them. */
   commitGitChanges(
     input: InWorkspace<{ message: string; stageAll?: boolean; listedPaths?: string[] }>,
   ): Promise<GitActionResult>;

@@ -454,7 +454,7 @@ test('every view of the centre leads to every other', async () => {
   await navigation.type('textbox', 'Search conversations', 'tide');
   // Down leads to what was found, and not to the project around it.
   await app.press('ArrowDown');
-  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Where is the tide?');
+  expect(await app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Where is the tide');
   await views[3]!.open();
   await navigation.waitForGone('textbox');
   expect(await navigation.findAll('button', /^And the wind/)).toEqual([]);

@@ -9,7 +9,7 @@ const PRESSING_MS = 1000;
 const SEARCHING_MS = 5000;
 
 let lastKey = '';
-/** Where Enter was pressed, as long as nothing else is. */
+/** Where Enter was pressed, as long as nothing else is. A message that has gone since was sent, and the next one may be ready. */
 let entered: Element | null = null;
 /** When a text got the keyboard from what was pressed with it, as long as nothing but Enter is pressed. */
 let returnedAt = -Infinity;
@@ -28,7 +28,9 @@ const isGone = (place: Element | null) => place !== null && (!place.isConnected 
 function onKey(event: KeyboardEvent) {
   lastKey = event.key;
   if (lastKey !== 'Enter') returnedAt = -Infinity;
-  entered = lastKey === 'Enter' && event.target instanceof Element ? event.target : null;
+  const { target } = event;
+  entered =
+    lastKey === 'Enter' && target instanceof Element && !target.matches('.chat-input') ? target : null;
   const isPrimaryHeld = isMacPlatform ? event.metaKey : event.ctrlKey;
   if (event.code === 'KeyF' && isPrimaryHeld && !event.altKey) search = event;
 }

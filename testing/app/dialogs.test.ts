@@ -87,7 +87,16 @@ test('message boxes come one after the other, hold the keyboard and give it back
   await expect.poll(() => app.findAll('button', 'Behind')).toEqual([]);
   await expect.poll(() => app.findAll('button', 'Yes')).toMatchObject([{ focused: true }]);
   // Typing, shortcuts and Tab stay inside.
-  for (const keys of ['x', 'Control+n', 'Tab', 'Tab', 'Tab', 'Tab']) await app.press(keys);
+  for (const [keys, button] of [
+    ['x', 'Yes'],
+    ['Control+n', 'Yes'],
+    ['Shift+Tab', 'No'],
+    ['Tab', 'Yes'],
+    ['Tab', 'Later'],
+  ] as const) {
+    await app.press(keys);
+    expect(await app.findAll('button', button), keys).toMatchObject([{ focused: true }]);
+  }
   await app.click('button', 'Later');
 
   await app.waitFor('alertdialog', 'Second.');

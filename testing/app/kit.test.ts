@@ -202,6 +202,20 @@ test('a confirmation holds the keyboard, waits for its action and gives the focu
   await app.click('button', 'Delete…');
   await app.waitFor('alertdialog', /^Delete “Retry/);
   await expect.poll(focused).toBe('Cancel');
+  const goTo = async (keys: string, button: string) => {
+    await app.press(keys);
+    expect(await focused(), keys).toBe(button);
+  };
+  for (const button of ['Delete', 'Cancel', 'Delete']) await goTo('Tab', button);
+  for (const button of ['Cancel', 'Delete']) await goTo('Shift+Tab', button);
+  // Whoever has pressed its text first is at its beginning.
+  for (const [keys, button] of [
+    ['Tab', 'Cancel'],
+    ['Shift+Tab', 'Delete'],
+  ] as const) {
+    await app.click('heading', /^Delete “Retry/);
+    await goTo(keys, button);
+  }
   await app.press('Escape');
   await said('cancelled');
   await expect.poll(focused).toBe('Delete…');

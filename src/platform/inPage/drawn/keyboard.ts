@@ -1,6 +1,7 @@
 import type { DrawnMenu } from '../../line/drawn.ts';
 import { isBrowserKey, isModifier, isPressed } from '../../line/keys.ts';
 import type { Stage } from './stage.ts';
+import { tabRound } from './tabRound.ts';
 
 interface KeyboardActions {
   /** One of the built-in browser's pages has the keyboard. */
@@ -42,6 +43,8 @@ export function watchKeyboard(stage: Stage, { isInGuest, menu, choose, openMenu 
       if (ownAction) afterPage(event, true);
       return;
     }
+    const dialog = event.key === 'Tab' && topDialog();
+    if (dialog) tabRound(event, dialog);
 
     const shown = menu();
     const choice = shown?.tops
@@ -91,6 +94,9 @@ export function watchKeyboard(stage: Stage, { isInGuest, menu, choose, openMenu 
   for (const type of ['pointerdown', 'pointermove']) addEventListener(type, () => (altAlone = false), true);
   addEventListener('blur', event => event.target === window && (altAlone = false), true);
 }
+
+/** The page's own one that holds the window. */
+const topDialog = () => [...document.querySelectorAll<HTMLDialogElement>('dialog:modal')].at(-1);
 
 const windowPlace = () => [screenX, screenY, outerWidth, outerHeight].join();
 

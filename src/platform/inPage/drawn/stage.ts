@@ -2,6 +2,7 @@ import { goesOnWhenHeld } from '../../../protocol/values/heldKeys.ts';
 import { pasteWherePressed } from '../pasteWherePressed.ts';
 import { make } from './dom.ts';
 import { styles } from './styles.ts';
+import { tabRound } from './tabRound.ts';
 
 type KeyHandler = (event: KeyboardEvent) => void;
 
@@ -124,6 +125,7 @@ export class Stage {
     if (event.repeat && !goesOnWhenHeld(event.key, this.focused?.matches('.field') ?? false))
       event.preventDefault();
     else top.onKey(event);
+    if (event.key === 'Tab' && !event.defaultPrevented) tabRound(event, top.dialog);
     return true;
   }
 

@@ -124,6 +124,35 @@ test('a space after the settings opens them again only for who works by keyboard
   await app.waitFor('dialog', 'Settings');
 });
 
+test('what opens after a press of the mouse has no ring until the next key, whatever was typed before', async () => {
+  const app = await openConversation();
+  /** Of what has the keyboard, also where no script of the page can look. */
+  const hasRing = async () => {
+    const { nodes } = await app.session.send('Accessibility.getFullAXTree');
+    const isFocused = (node: any) =>
+      node.properties?.some((each: any) => each.name === 'focused' && each.value.value);
+    const { backendDOMNodeId: backendNodeId } = nodes.findLast(isFocused);
+    const { object } = await app.session.send('DOM.resolveNode', { backendNodeId });
+    const { result } = await app.session.send('Runtime.callFunctionOn', {
+      objectId: object.objectId,
+      functionDeclaration: `function () { return getComputedStyle(this).outline }`,
+    });
+    return /solid/.test(result.value) && !/rgba\(0, 0, 0, 0\)/.test(result.value);
+  };
+  for (const [role, name, opened] of [
+    ['menuitem', 'View', 'Toggle Sidebar'],
+    ['button', 'Settings', 'General'],
+  ] as const) {
+    await app.type('textbox', /^Message/, 'x');
+    await app.click(role, name);
+    await expect.poll(() => app.findAll(role, opened)).toMatchObject([{ focused: true }]);
+    expect(await hasRing(), name).toBe(false);
+    await app.press('Shift');
+    expect(await hasRing(), name).toBe(true);
+    await app.press('Escape');
+  }
+});
+
 test('after a look at the folders, the next words stand in the field that was begun', async () => {
   const app = await openConversation();
   await app.click('button', 'Search');

@@ -6,6 +6,7 @@ import { pasteWherePressed } from './pasteWherePressed.ts';
 import { bridgeContext } from './bridgeContext.ts';
 import { installDrawn } from './drawn/index.ts';
 import { installGuestElement } from './guestElement.ts';
+import { markFocusByMouse } from './markFocusByMouse.ts';
 import { createOutbox } from './outbox.ts';
 import { reportDrawn } from './reportDrawn.ts';
 import { reportWindow } from './reportWindow.ts';
@@ -26,6 +27,7 @@ layerStart.inbox = {
 
 stayOnPage(line);
 pasteWherePressed(window);
+markFocusByMouse(window);
 reportWindow(line);
 reportDrawn(line);
 askFocused(line);

@@ -1,4 +1,5 @@
 import { goesOnWhenHeld } from '../../../protocol/values/heldKeys.ts';
+import { markFocusByMouse } from '../markFocusByMouse.ts';
 import { pasteWherePressed } from '../pasteWherePressed.ts';
 import { make } from './dom.ts';
 import { styles } from './styles.ts';
@@ -23,6 +24,7 @@ export class Stage {
     sheet.replaceSync(styles);
     this.#root.adoptedStyleSheets = [sheet];
     pasteWherePressed(this.#root);
+    markFocusByMouse(this.#root);
     // The titles take no focus, but a web page loses it to the mouse all the same, at times before the press is told.
     const noteFocused = () => {
       const { activeElement, body } = document;

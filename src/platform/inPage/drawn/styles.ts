@@ -33,6 +33,7 @@ button, input { font: inherit; color: inherit; margin: 0; }
 button { background: none; border: 0; padding: 0; text-align: left; cursor: default; }
 :focus { outline: none; }
 :focus-visible { outline: 2px solid var(--focus); outline-offset: 1px; }
+[data-focused-by-mouse]:focus-visible:read-only { outline-color: transparent; }
 .icon {
   width: 16px; height: 16px; flex: none; fill: none; stroke: currentColor;
   stroke-width: 1.6; stroke-linecap: round; stroke-linejoin: round;

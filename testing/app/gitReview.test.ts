@@ -22,6 +22,10 @@ test('a commit takes what was staged, and a discarded file is as it was', async 
   const b = app.within('region', 'b.ts');
   await b.click('button', 'Stage b.ts');
   await app.waitFor('button', 'Commit 1 file');
+  // The Tab key comes there before all that each file has.
+  await app.evaluate(() => document.querySelector<HTMLElement>('[aria-label="More actions"]')!.focus());
+  await app.press('Tab');
+  await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('Commit message');
   await app.type('textbox', 'Commit message', 'Only b');
   await app.press('Tab');
   await app.press('Enter');

@@ -154,7 +154,7 @@ function Review(props: ReviewProps) {
   useFocusAfterRemoval(
     panelRef,
     discarding?.entries ?? files,
-    "[data-open] .review-file-toggle, [aria-label='Filter files']",
+    "[data-open] .review-file-toggle, .git-review:not(:has([data-open])) [aria-label='Filter files']",
   );
 
   const openFile = useLatest(onOpenFile);
@@ -203,36 +203,7 @@ function Review(props: ReviewProps) {
         </p>
       )}
       <div className="review-panes">
-        <div className="review-changes">
-          <div className="review-column" ref={columnRef}>
-            {emptyText && <p className="review-empty">{emptyText}</p>}
-            <WindowedRows
-              rows={found}
-              keyOf={({ key }) => key}
-              heightOf={() => HEADER_HEIGHT}
-              kept={selected}
-            >
-              {file => (
-                <ReviewFile
-                  file={file}
-                  isSelected={file === selected}
-                  diff={file === selected ? fileDiff : null}
-                  disabled={isBusyWithFiles}
-                  hasButtons={haveFilesButtons}
-                  actions={actions}
-                />
-              )}
-            </WindowedRows>
-          </div>
-          <ErrorLine text={state.error} />
-          {/* What is said while a commit runs answers a press in the lists, and must not move them. */}
-          {(isCommitting || !areFilesVisible) && (
-            <>
-              <ErrorLine text={state.commitError} />
-              {commitNotice}
-            </>
-          )}
-        </div>
+        {/* The Tab key comes to the commit message before it goes through all files. */}
         {areFilesVisible && (
           <aside className="review-files" aria-label="Changed files">
             {(files.length > 0 || isMerge || isCommitting) && (
@@ -271,6 +242,36 @@ function Review(props: ReviewProps) {
             )}
           </aside>
         )}
+        <div className="review-changes">
+          <div className="review-column" ref={columnRef}>
+            {emptyText && <p className="review-empty">{emptyText}</p>}
+            <WindowedRows
+              rows={found}
+              keyOf={({ key }) => key}
+              heightOf={() => HEADER_HEIGHT}
+              kept={selected}
+            >
+              {file => (
+                <ReviewFile
+                  file={file}
+                  isSelected={file === selected}
+                  diff={file === selected ? fileDiff : null}
+                  disabled={isBusyWithFiles}
+                  hasButtons={haveFilesButtons}
+                  actions={actions}
+                />
+              )}
+            </WindowedRows>
+          </div>
+          <ErrorLine text={state.error} />
+          {/* What is said while a commit runs answers a press in the lists, and must not move them. */}
+          {(isCommitting || !areFilesVisible) && (
+            <>
+              <ErrorLine text={state.commitError} />
+              {commitNotice}
+            </>
+          )}
+        </div>
       </div>
       {discarding && (
         <ConfirmDialog

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
@@ -206,6 +207,28 @@ const wordsAndLinks = (turn: Turn) =>
       '\n\n',
     ),
   );
+
+test('while another conversation takes its time to open, this one stays in view', async () => {
+  const { app } = await launch();
+  for (const name of ['First', 'Second']) {
+    await sendMessage(app, name);
+    await app.waitFor('button', 'Copy reply');
+    if (name === 'Second') break;
+    await app.click('button', 'New Agent');
+    await app.waitFor('heading', 'What should we work on in harbour?');
+  }
+  await watchFrames(app, () => document.querySelector('.ask-bubble')?.textContent ?? 'nothing');
+  await app.evaluate(() => {
+    const row = document.querySelector<HTMLElement>('.sidebar-row-main[aria-label^="First"]')!;
+    setTimeout(() => row.click(), 300);
+  });
+  // The main process has no time for it.
+  process.kill(app.pid, 'SIGSTOP');
+  await sleep(800);
+  process.kill(app.pid, 'SIGCONT');
+  await app.waitUntil(() => document.querySelector('.ask-bubble')?.textContent === 'First');
+  expect(await whatWasSeen(app)).toEqual(['Second', 'First']);
+});
 
 test('what is read stays where it is while a panel opens and closes beside it', async () => {
   const { app, service } = await launch();

@@ -36,8 +36,8 @@ import { useWorkspaceActions } from './useWorkspaceActions.ts';
 import { Welcome } from './Welcome.tsx';
 import './CentrePane.css';
 
-/** Most conversations open sooner than this. */
-const HOLD_MS = 150;
+/** Hardly any conversation takes so long to open. */
+const HOLD_MS = 1000;
 
 interface CentrePaneProps {
   layout: PaneLayout;
@@ -144,7 +144,8 @@ function useHasStarted() {
 
 type ShownContent = CentreContent | 'plugins';
 
-/** While another conversation opens, the one before stays in view for a moment, so that nothing flickers. */
+/** While another conversation opens, the one before stays in view for a moment, so that nothing flickers. It takes nothing any
+ *  more: what is typed belongs to the one that was asked for. */
 function useHeldContent(centre: CentreContent, isPluginsOpen: boolean) {
   // Behind the plugins nothing is in view that could stay.
   const wanted: ShownContent = isPluginsOpen ? 'plugins' : centre;

@@ -60,7 +60,11 @@ export function ChatPane(props: ChatPaneProps) {
         isRunning={isRunning}
         hasFailed={Boolean(error)}
       />
-      {error && <div className="chat-error-column">{error}</div>}
+      {error && (
+        <div className="chat-error-column" inert={inert}>
+          {error}
+        </div>
+      )}
       <div className="webview-composer" inert={inert}>
         <ChatComposer key={chatBoxKey} {...chatBoxProps} />
       </div>

@@ -21,7 +21,7 @@ const token = (delta: string): ChatEvent => ({ type: 'token', sessionId: 'p-side
 const reference: MessageReference = { kind: 'command', slug: 'fix', label: 'Fix' };
 
 /** One that is shown and loaded. Its questions stay unanswered until a test settles them. */
-async function shownSideChat(view: SideTurnView = idle, stored = new Map<string, string>()) {
+async function shownSideChat(view: SideTurnView = idle, stored = new Map<string, string>(), early = '') {
   const main = {
     view,
     /** Of the latest question. */
@@ -56,10 +56,10 @@ async function shownSideChat(view: SideTurnView = idle, stored = new Map<string,
   });
   sideChat.begin('ask', 'auto');
   const hide = sideChat.show(host);
-  const isRefused = sideChat.send('Too early', { references: [] }) === false;
+  if (early) expect(sideChat.send(early, { references: [] })).toBe(true);
   await vi.waitFor(() => expect(sideChat.get().loaded).toBe(true));
   const openEdit = () => sideChat.openEdit(app.get());
-  return { sideChat, main, desktop, host, hide, stored, isRefused, app, openEdit };
+  return { sideChat, main, desktop, host, hide, stored, app, openEdit };
 }
 
 const update = (live: Partial<SideTurnLiveUpdate>) => ({
@@ -104,12 +104,16 @@ test('applies each event once, and loads the side chat again when it has missed 
   await vi.waitFor(() => expect(liveText(sideChat)).toBe('Help me out'));
 });
 
-test('sends nothing before it is loaded, nor while a turn runs', async () => {
-  const { sideChat, desktop, isRefused } = await shownSideChat();
-  expect(isRefused).toBe(true);
-  expect(sideChat.send('Two', { references: [] })).toBe(true);
+test('what is sent before it is loaded is sent then, but nothing while a turn runs', async () => {
+  const { sideChat, desktop } = await shownSideChat(idle, undefined, 'Two');
+  await vi.waitFor(() => expect(desktop.sendSideChat.mock.lastCall![2]).toBe('Two'));
+  expect(sideChat.get().committedRows.at(-1)).toMatchObject({ type: 'ask', text: 'Two' });
   expect(sideChat.send('Three', { references: [] })).toBe(false);
   expect(desktop.sendSideChat).toHaveBeenCalledTimes(1);
+
+  const busy = await shownSideChat({ ...idle, running: true }, undefined, 'Two');
+  await vi.waitFor(() => expect(busy.sideChat.draft.text).toBe('Two'));
+  expect(busy.desktop.sendSideChat).not.toHaveBeenCalled();
 });
 
 test('a question that fails comes back whole, though its view was closed meanwhile', async () => {

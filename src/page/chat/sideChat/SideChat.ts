@@ -282,8 +282,10 @@ export class SideChat extends Store<SideChatState> {
     { references }: { references: MessageReference[] },
     imageProblem = '',
   ): boolean => {
-    const { mentions: tabs, images, mode } = this.get();
-    if (this.#isBusy || (!text.trim() && images.length === 0)) return false;
+    const { mentions: tabs, images, mode, loaded } = this.get();
+    // Whoever has just opened it sends at once what they have written.
+    const isComing = !loaded && this.#loading !== null && !this.#sending;
+    if ((this.#isBusy && !isComing) || (!text.trim() && images.length === 0)) return false;
     const problem = imageProblem || (text.trim() ? '' : 'Write something to go with the picture.');
     if (problem) {
       this.set({ error: problem });
@@ -292,6 +294,20 @@ export class SideChat extends Store<SideChatState> {
     const question = { text, tabs, images, references };
     this.set({ mentions: [], images: [] });
     this.#keepAttachments();
+    void this.#sendOnceLoaded(question, mode);
+    return true;
+  };
+
+  async #sendOnceLoaded(question: SideQuestion, mode: ChatMode) {
+    this.#sending = { question };
+    this.#keepUnsent();
+    if (!this.get().loaded) await this.#loading;
+    if (this.#isBusy) {
+      // Its agent is at work, or its user has left before it was there.
+      this.#unsent.push(this.#sending);
+      this.#sending = null;
+      return this.#giveBack();
+    }
     const unsent = { question, previousTurn: { id: lastTurnId(this.get().view) } };
     this.#sending = unsent;
     this.#keepUnsent();
@@ -301,8 +317,7 @@ export class SideChat extends Store<SideChatState> {
       if (!isSent) this.#unsent.push(unsent);
       this.#keepUnsent();
     });
-    return true;
-  };
+  }
 
   /** False when nothing can be sent now; the editor stays open. */
   readonly saveEdit = (rowId: string, edit: EditDraft): boolean => {

@@ -17,11 +17,17 @@ const SEARCH_BUTTON = '.cm-panel button';
 
 /** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key
  *  for a composer that isn't there yet. */
-export function useTypingToComposer(typeAhead: (key: string) => boolean, dismissOverlay: () => void) {
+export function useTypingToComposer(
+  typeAhead: (key: string, isOfWord: boolean) => boolean,
+  dismissOverlay: () => void,
+) {
   useEffect(() => {
     /** The row of a tree that was just pressed with the mouse. */
     let pressedRow: Element | null = null;
+    /** No key was pressed since the mouse was. */
+    let isByMouse = false;
     const onPress = ({ target }: PointerEvent) => {
+      isByMouse = true;
       pressedRow = target instanceof Element ? target.closest('[role="treeitem"]') : null;
     };
     const onKey = (event: KeyboardEvent) => {
@@ -30,11 +36,14 @@ export function useTypingToComposer(typeAhead: (key: string) => boolean, dismiss
       const focused = document.activeElement;
       // Who was writing a message has lost the keyboard to what is gone: a space belongs to the next word.
       const writesOn = focused === document.body && begunMessage() !== null;
+      const isOfWord = isByMouse;
+      isByMouse = false;
       pressedRow = null;
       if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       if (focused?.matches(`${OTHER_TAKERS}, ${SEARCH_BUTTON}`) || document.querySelector(OPEN_LAYER)) return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
-      if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key)) return event.preventDefault();
+      if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key, isOfWord))
+        return event.preventDefault();
       // An input method that has taken the key goes on writing where the focus was then.
       const beginsWord =
         key === 'Process' ? /^(?:Key|Digit)/.test(code) : [...key].length === 1 && (key !== ' ' || writesOn);

@@ -346,8 +346,8 @@ test('what could not be saved of a draft is there when its conversation opens ag
 });
 
 test('what is typed while another conversation is on its way stands in its draft', async () => {
-  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b', composerDraftText: 'And ' }]);
-  const type = (keys: string[]) => keys.map(app.composer.typeAhead);
+  const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b', composerDraftText: 'And ' }, { id: 'c' }]);
+  const type = (keys: string[]) => keys.map(key => app.composer.typeAhead(key));
   expect(type(['x'])).toEqual([false]);
   app.selection.select('project', 'b');
   await Promise.resolve();
@@ -366,6 +366,18 @@ test('what is typed while another conversation is on its way stands in its draft
   expect(type(['!'])).toEqual([true]);
   await creating;
   expect(app.get().currentConversation?.composerDraftText).toBe('And no w!');
+
+  // After a press of the mouse a space is a word's, and begins no message.
+  for (const [id, draft] of [
+    ['a', 'left too'],
+    ['c', 'too'],
+  ] as const) {
+    app.selection.select('project', id);
+    await Promise.resolve();
+    for (const key of ' too') app.composer.typeAhead(key, true);
+    await settled();
+    expect(app.get().currentConversation).toMatchObject({ id, composerDraftText: draft });
+  }
 });
 
 test('what is typed for a conversation stays its own, however quickly its user goes on', async () => {
@@ -374,7 +386,7 @@ test('what is typed for a conversation stays its own, however quickly its user g
     { id: 'b', composerDraftText: 'And ' },
     { id: 'c' },
   ]);
-  const type = (text: string) => [...text].forEach(app.composer.typeAhead);
+  const type = (text: string) => [...text].forEach(key => app.composer.typeAhead(key));
   const choose = async (id: string) => {
     app.selection.select('project', id);
     await Promise.resolve();

@@ -1,7 +1,7 @@
 import type { InlineImage, MessageReference } from '../../../protocol/conversation/messages.ts';
 import { isNeverSubmittedSummary, previewOf } from '../../../protocol/conversation/sidebarEntries.ts';
 import type { Conversation } from '../data/appState.ts';
-import { EMPTY_DRAFT, makeQueuedMessage, type ComposerDraft } from '../messages/composerDraft.ts';
+import { EMPTY_DRAFT, makeQueuedMessage, withWords, type ComposerDraft } from '../messages/composerDraft.ts';
 import type { ConversationList } from '../store/conversationList.ts';
 import { withImages } from '../messages/messageDraft.ts';
 import type { PageState } from '../store/pageState.ts';
@@ -38,7 +38,7 @@ export class LeftComposer {
   readonly addText = (text: string, id: string) =>
     this.#finish(id, conversation => {
       if (!conversation) return this.#app.composer.addText(text);
-      this.#addToDraft(conversation, { composerDraftText: conversation.composerDraftText + text });
+      this.#addToDraft(conversation, { composerDraftText: withWords(conversation.composerDraftText, text) });
     });
 
   /** Nothing happens when the draft is another one by now. */

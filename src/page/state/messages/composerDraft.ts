@@ -122,14 +122,15 @@ export class ComposerDraft {
 
   // ------------------------------------------------------------ while the next conversation is on its way
 
-  /** Whether the key was taken: who has asked for a conversation and types on means its composer. */
-  readonly typeAhead = (key: string): boolean => {
+  /** Whether the key was taken: who has asked for a conversation and types on means its composer. A space may mean the button
+   *  that has the keyboard, unless it `isOfWord`. */
+  readonly typeAhead = (key: string, isOfWord = false): boolean => {
     const { creatingConversation, currentConversation, loadingSessionId } = this.#app.get();
     if (!creatingConversation && (currentConversation || !loadingSessionId)) return false;
     const id = creatingConversation ? NEW : loadingSessionId;
     const typed = [...(this.#typedAhead.get(id) ?? '')];
     // On a button these keys have a meaning of their own.
-    if (typed.length === 0 && (key === ' ' || [...key].length !== 1)) return false;
+    if (typed.length === 0 && ((key === ' ' && !isOfWord) || [...key].length !== 1)) return false;
     if (key === 'Backspace') this.#typedAhead.set(id, typed.slice(0, -1).join(''));
     else if ([...key].length === 1) this.#typedAhead.set(id, typed.join('') + key);
     // Nobody has seen the message yet, so it isn't sent.
@@ -160,9 +161,10 @@ export class ComposerDraft {
   /** To the draft of the shown conversation. */
   addText(added: string) {
     const { currentConversation: conversation } = this.#app.get();
-    if (!conversation || !added) return;
-    const { id, tabs, composerDraftReferences: references } = conversation;
-    const text = conversation.composerDraftText + added;
+    if (!conversation) return;
+    const { id, tabs, composerDraftText: draft, composerDraftReferences: references } = conversation;
+    const text = withWords(draft, added);
+    if (text === draft) return;
     this.onDraftChange(text, references, id);
     this.fillEditor(id, { text, tabs, references });
   }
@@ -347,6 +349,9 @@ export function makeQueuedMessage({
     updatedAt: now,
   };
 }
+
+/** No message begins with a space. */
+export const withWords = (draft: string, added: string) => (draft ? draft + added : added.trimStart());
 
 /** How often it stands there, as a chip or typed. */
 const countMarkers = (text: string, { slug }: MessageReference) => text.split(`/${slug}`).length - 1;

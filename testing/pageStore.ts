@@ -250,6 +250,8 @@ class FakeWindow implements PageWindow {
   leave = vi.fn(async () => {});
   noteUnsavedFiles = async () => {};
   hasGoneOn = () => true;
+  awaitPlace = () => {};
+  loseAwaited = () => {};
   isWritingIn = () => false;
   isWritingInPanel = () => false;
   untilWritingPauses = async () => {};

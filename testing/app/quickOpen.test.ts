@@ -1,4 +1,6 @@
-import { expect, test } from 'vitest';
+import { readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { expect, onTestFinished, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
 import { openProject } from '../openProject.ts';
 
@@ -61,4 +63,34 @@ test('a file keeps the focus from the web page that had it before, and gives it 
   await app.press('x');
   await take();
   expect(await focused()).toBeNull();
+});
+
+test('who writes on behind the name of a file writes there, and in the next one behind its name, however slow all is', async () => {
+  const app = await sharedApp();
+  const folder = await openProject(app, 'harbour', {
+    'alpha.ts': 'one\ntwo',
+    'beta.txt': '',
+    'notes.md': '# Tides',
+    'code.bin': '\0',
+  });
+  await app.type('textbox', /^Message/, 'Half');
+  await app.session.send('Emulation.setCPUThrottlingRate', { rate: 5 });
+  onTestFinished(async () => void (await app.session.send('Emulation.setCPUThrottlingRate', { rate: 1 })));
+  const open = (name: string, ...keys: string[]) =>
+    Promise.all(['Control+p', ...name, 'Enter', ...keys].map(key => app.press(key)));
+  const saved = (name: string) => readFile(join(folder, name), 'utf8');
+  // The editor's own code isn't there yet, either.
+  void open('alpha', 'Control+End', 'Enter', ...'wide (', 'Enter', ...'world!', 'Backspace', 'Control+s');
+  void open('xx', 'Backspace', 'Backspace', ...'beta', 'Enter', ...'let', 'Enter', 'Control+s');
+  await open('notes', ...'Ebb', 'Enter', 'Control+s');
+  await expect.poll(() => saved('notes.md')).toBe('Ebb\n# Tides');
+  expect(await saved('alpha.ts')).toBe('one\ntwo\nwide (\n  world\n)');
+  expect(await saved('beta.txt')).toBe('let\n');
+
+  // Where nothing can be written, the words go nowhere.
+  await open('code', ...'Low tide', 'Enter');
+  await app.waitFor('tab', 'code.bin');
+  await app.press('!');
+  await app.press('Enter');
+  expect((await app.text('textbox', /^Message/)).trim()).toBe('Half');
 });

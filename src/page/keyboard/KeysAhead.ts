@@ -1,6 +1,6 @@
 import { untilWordEnds } from './lastInput.ts';
 
-/** Text as it stands in a field, or a key that does more than to write a character. */
+/** A character that was typed, text that was pasted, or a key that does more than to write. */
 export type TypedAhead = string | KeyboardEvent;
 
 interface KeysAheadOptions {
@@ -29,8 +29,19 @@ export class KeysAhead {
   /** The field is a part of this element. */
   takeKeyboard(place: HTMLElement) {
     if (this.#hasFailed) this.#remove();
-    this.#field ??= this.#addField(place);
+    this.#field ??= this.#addField();
+    if (this.#field.parentElement !== place) place.append(this.#field);
     this.#field.focus({ preventScroll: true });
+  }
+
+  /** Goes behind what was written up to now. */
+  keep(...typed: TypedAhead[]) {
+    this.#typed.push(...this.#field!.value, ...typed);
+    this.#field!.value = '';
+  }
+
+  get hasText() {
+    return this.#field!.value !== '' || this.#typed.some(each => typeof each === 'string');
   }
 
   /** It won't come. Nothing of what was written may get elsewhere; the rest of it still comes, and isn't meant for the agent. */
@@ -45,12 +56,12 @@ export class KeysAhead {
     await untilWordEnds();
     const field = this.#field;
     if (!field) return;
-    receive([...this.#typed, field.value]);
+    receive([...this.#typed, ...field.value]);
     if (document.activeElement === field) focus();
     this.#remove();
   }
 
-  #addField(place: HTMLElement) {
+  #addField() {
     const field = document.createElement('input');
     field.className = this.#options.className;
     field.ariaLabel = this.#options.label;
@@ -58,11 +69,15 @@ export class KeysAhead {
     field.autocomplete = 'off';
     field.spellcheck = false;
     field.addEventListener('keydown', event => this.#onKey(event));
+    field.addEventListener('paste', event => {
+      event.preventDefault();
+      // The field itself would make spaces of the line ends.
+      if (!this.#hasFailed) this.keep(event.clipboardData!.getData('text/plain'));
+    });
     field.addEventListener('blur', () => {
       // Another window may have the focus for a while.
       if (this.#hasFailed && document.activeElement !== field) this.#remove();
     });
-    place.append(field);
     return field;
   }
 
@@ -70,8 +85,7 @@ export class KeysAhead {
     // An input method has taken those with this code.
     if (this.#hasFailed || event.keyCode === 229 || !this.#options.isKept(event)) return;
     event.preventDefault();
-    this.#typed.push(this.#field!.value, event);
-    this.#field!.value = '';
+    this.keep(event);
   }
 
   #remove() {

@@ -1,4 +1,5 @@
 import { isDialogOpen } from './isDialogOpen.ts';
+import { AWAITING } from './places.ts';
 import { isGuest, TEXT_FIELD } from './textFields.ts';
 
 const MODIFIERS = ['Shift', 'Control', 'Alt', 'Meta'];
@@ -60,7 +61,7 @@ export function noteUserAsks() {
  *  menu open, which closes with the focus. */
 export function isBusyOutside(field?: Element): boolean {
   const focused = document.activeElement;
-  if (!focused || field?.contains(focused)) return false;
+  if (!focused || field?.contains(focused) || focused.matches(AWAITING)) return false;
   if (focused.closest('.app-menu')) return true;
   return isWritingAt(focused);
 }

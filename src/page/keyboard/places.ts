@@ -15,5 +15,8 @@ export const CHAT = '.center-pane, .side-chat';
 
 /** What can open one of these gets the focus back from it. */
 export const LAYER = '.app-menu, dialog, [data-gives-focus-back]';
+/** A hidden field whose keys are for what will open in a moment. */
+export const AWAITING = '.keys-ahead';
+
 /** These take all keys as long as they are open. */
 export const OPEN_LAYER = '.app-menu, dialog[open]';

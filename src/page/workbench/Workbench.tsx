@@ -31,6 +31,7 @@ import {
 import { HeldContext, useApp, useAppStore } from '../state/app/useApp.ts';
 import {
   activeTab,
+  changeTab,
   hasUnsavedChanges,
   type BrowserTab,
   type FileSearchRequest,
@@ -373,6 +374,7 @@ function File({ tab, lineToShow }: { tab: FileTab } & Pick<WorkbenchTabs, 'lineT
         location={lineToShow?.tabId === tab.id ? lineToShow : undefined}
         onContentChange={(text, before) => files.edit(tab.id, text, before)}
         onSave={() => void files.saveOrAsk(tab.id)}
+        onShowText={() => workbench.change(shown => changeTab(shown, 'file', tab.id, { mode: 'source' }))}
         onOpenLink={link => workbench.openLinkInDocument(tab, link)}
       />
     </PictureChanges>

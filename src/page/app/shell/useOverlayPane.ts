@@ -2,6 +2,7 @@ import { useEffect, useLayoutEffect, useState } from 'react';
 import { flushSync } from 'react-dom';
 import { focusInto } from '../../keyboard/goInto.ts';
 import { isBusyOutside } from '../../keyboard/lastInput.ts';
+import { AWAITING } from '../../keyboard/places.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import type { PaneLayout } from './usePaneLayout.ts';
 
@@ -22,7 +23,10 @@ export function useOverlayPane({ overlay, dismissOverlay }: Pick<PaneLayout, 'ov
   useLayoutEffect(() => {
     if (!holding) return;
     const pane = document.querySelector<HTMLElement>(PANE_SELECTORS[holding])!;
-    if (!pane.contains(document.activeElement)) focusInto(PANE_SELECTORS[holding]);
+    const { activeElement } = document;
+    // What waits for a file gives it the keyboard itself.
+    if (!pane.contains(activeElement) && !activeElement?.matches(AWAITING))
+      focusInto(PANE_SELECTORS[holding]);
   }, [holding]);
 
   useEffect(() => {

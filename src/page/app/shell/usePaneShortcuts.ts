@@ -9,6 +9,7 @@ import { isEditable } from '../../keyboard/textFields.ts';
 import { isDialogOpen } from '../../keyboard/isDialogOpen.ts';
 import { noteUserAsks } from '../../keyboard/lastInput.ts';
 import { panelInUse } from '../../keyboard/lastPlaces.ts';
+import { AWAITING } from '../../keyboard/places.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { useAppStore } from '../../state/app/useApp.ts';
@@ -23,7 +24,8 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
   });
   useEffect(() => {
     const onKey = (event: KeyboardEvent) => {
-      if (event.defaultPrevented) return;
+      // Those typed ahead come again once what was asked for before is there.
+      if (event.defaultPrevented || (event.target as Element).matches?.(AWAITING)) return;
       const inTerminal = event.target instanceof Element && event.target.closest('.terminal-panel') !== null;
       const action = matchPaneShortcut(event, isMacPlatform, inTerminal);
       if (!action || (isEditingKey(event) && isEditable(event.target))) return;

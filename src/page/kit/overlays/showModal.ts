@@ -1,3 +1,5 @@
+import { awaitBehindDialog } from '../../keyboard/awaitedPlace.ts';
+import { AWAITING } from '../../keyboard/places.ts';
 import { focusedBefore } from '../../keyboard/pressInPassing.ts';
 
 /** Shows the dialog above everything. The answered function closes it and gives the focus back, or answers false when what
@@ -8,7 +10,9 @@ export function showModal(dialog: HTMLDialogElement): () => boolean {
   if (before instanceof HTMLElement) before.blur();
   dialog.showModal();
   return () => {
+    const isAwaiting = document.activeElement?.matches(AWAITING);
     dialog.close();
+    if (isAwaiting && awaitBehindDialog(before)) return true;
     if (!before?.isConnected) return false;
     if (before instanceof HTMLElement) before.focus({ preventScroll: true });
     return true;

@@ -1,5 +1,6 @@
 import type { OrvanteelTexts, OrvanteelWindow } from '../../../protocol/bridge/desktopApi.ts';
 import type { Off } from '../../../protocol/values/off.ts';
+import { awaitPlace, loseAwaited } from '../../keyboard/awaitedPlace.ts';
 import { isWritingIn, isWritingWithin } from '../../keyboard/lastPlaces.ts';
 import { hasGoneOn, untilQuestionFits, untilWordEnds, untilWritingPauses } from '../../keyboard/lastInput.ts';
 import { onPageEnd } from '../../kit/storage/onPageEnd.ts';
@@ -23,6 +24,10 @@ export interface PageWindow
   onFocus(fn: () => void): Off;
   /** Whether the user has pressed anything since then, by `performance.now()`. */
   hasGoneOn(askedAt: number): boolean;
+  /** From now on the keys wait for what the user has asked for at this time. */
+  awaitPlace(askedAt: number): void;
+  /** That hasn't come, and what was written for it goes nowhere. */
+  loseAwaited(askedAt: number): void;
   /** Whether the user writes in what this tab shows. */
   isWritingIn(tabId: string): boolean;
   /** Whether the user writes in the panel beside the chat, or did until the agent covered their text. */
@@ -59,6 +64,8 @@ export const browserWindow: PageWindow = {
   onBlur: fn => listen(window, 'blur', fn),
   onFocus: fn => listen(window, 'focus', fn),
   hasGoneOn,
+  awaitPlace,
+  loseAwaited,
   isWritingIn,
   isWritingInPanel: () => isWritingWithin('.workbench'),
   untilWritingPauses: () => untilWritingPauses('.workbench'),

@@ -417,6 +417,9 @@ export class Workbench {
     this.setRightPaneVisible(true);
     this.change(workbench => ({ ...workbench, error: undefined }));
     const isOpen = currentWorkbench(this.#app.get())?.tabs.some(tab => tab.id === tabId);
+    const { window } = this.#app;
+    if (line !== undefined) window.awaitPlace(askedAt);
+    let isShown = false;
     try {
       if (!isOpen && !this.#reading.has(tabId)) this.#reading.set(tabId, read());
       const tab = isOpen ? undefined : await this.#reading.get(tabId)!;
@@ -432,6 +435,7 @@ export class Workbench {
         const shown = (workbench.tabs.find(({ id }) => id === openId) ?? tab) as FileTab | undefined;
         // It was closed while it was read anew.
         if (!shown) return workbench;
+        isShown = true;
         const opened = open(workbench, shown);
         if (line === undefined) return opened;
         if (line === 'last') return { ...opened, lineToShow: { tabId: openId, askedAt } };
@@ -447,6 +451,7 @@ export class Workbench {
       else this.fail(error, failure);
     } finally {
       this.#reading.delete(tabId);
+      if (!isShown) window.loseAwaited(askedAt);
     }
   }
 

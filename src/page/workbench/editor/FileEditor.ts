@@ -144,7 +144,7 @@ export class FileEditor {
     if (location === this.#shownLocation) return;
     this.#shownLocation = location;
     if (location.line !== undefined) this.#selectLine(location.line, saved);
-    focusAsked(location.askedAt, () => this.#focus(location));
+    if (this.#view) focusAsked(location.askedAt, this.#view.contentDOM, () => this.#focus(location));
     // In place of a document that was read, whose link has led here, it scrolls by key, too. Letters still begin a message.
     if (document.activeElement === document.body) this.#view?.scrollDOM.focus({ preventScroll: true });
   }

@@ -7,6 +7,7 @@ import { PanelNote } from '../../kit/controls/PanelNote.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { TextContextMenu } from '../../kit/overlays/TextContextMenu.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { isMarkdownPath } from '../../state/data/workbenchTabs.ts';
 import type { EditorLocation } from './FileEditor.ts';
 import { ImagePreview, type PreviewedImage } from './ImagePreview.tsx';
@@ -43,6 +44,8 @@ interface FilePreviewPaneProps {
   editorKey: object;
   onContentChange(text: string, before: string): void;
   onSave(): void;
+  /** Whoever has only seen the document or the picture writes in its text. */
+  onShowText?: () => void;
   /** A link in a document leads to a file. */
   onOpenLink(link: ResponseFileLink): void;
 }
@@ -58,7 +61,7 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
     if (image || binary) {
       const name = lastPathSegment(relativePath);
       return (
-        <Unwritable name={name} location={location}>
+        <Unwritable name={name} location={location} onShowText={binary ? undefined : props.onShowText}>
           {image ? (
             <ImagePreview image={image} name={name} />
           ) : (
@@ -77,6 +80,7 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
           workspaceRoot={props.workspaceRoot}
           relativePath={relativePath}
           location={location}
+          onShowText={props.onShowText}
           onOpenLink={props.onOpenLink}
         />
       );
@@ -137,10 +141,15 @@ export function FilePreviewPane(props: FilePreviewPaneProps) {
 }
 
 /** Takes the keyboard as a text does, so that whoever has asked for the file is there. */
-function Unwritable(props: { name: string; location?: EditorLocation; children: ReactNode }) {
-  const { name, location, children } = props;
+function Unwritable(props: {
+  name: string;
+  location?: EditorLocation;
+  onShowText?: () => void;
+  children: ReactNode;
+}) {
+  const { name, location, onShowText, children } = props;
   const ref = useRef<HTMLDivElement>(null);
-  useAskedFocus(ref, location);
+  useAskedFocus(ref, location, useLatest(onShowText));
   return (
     <div ref={ref} className="file-preview-unwritable" role="group" aria-label={name} tabIndex={-1}>
       {children}

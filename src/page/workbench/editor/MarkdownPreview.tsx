@@ -16,6 +16,7 @@ import { fileHref } from '../../chat/cards/FileLink.tsx';
 import { CodeBlock } from '../../chat/code/CodeBlock.tsx';
 import { codeBlockOf, Markdown } from '../../chat/markdown/Markdown.tsx';
 import { MissingPicture, PictureFolder, TextPicture } from '../../chat/markdown/TextPicture.tsx';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { isWebAddress, openExternal } from '../../kit/requests/openExternal.ts';
 import { pathFromDocument } from '../../state/data/workspacePaths.ts';
 import type { EditorLocation } from './FileEditor.ts';
@@ -30,6 +31,8 @@ interface MarkdownPreviewProps {
   relativePath: string;
   /** Whoever has asked for it reads it by keyboard. */
   location?: EditorLocation;
+  /** They write in it, too. */
+  onShowText?: () => void;
   onOpenLink(link: ResponseFileLink): void;
 }
 
@@ -40,14 +43,14 @@ const scrollTops = new WeakMap<object, number>();
 
 /** A project's document. Whoever wrote it may not be trusted, and this page can do everything that its user can. */
 export function MarkdownPreview(props: MarkdownPreviewProps) {
-  const { content, placeKey, workspaceRoot, relativePath, location, onOpenLink } = props;
+  const { content, placeKey, workspaceRoot, relativePath, location, onShowText, onOpenLink } = props;
   const { body } = splitFrontMatter(content);
   const frontMatter = content.slice(0, content.length - body.length).replace(/^---\r?\n|\r?\n---\s*$/g, '');
   const scroller = useRef<HTMLDivElement>(null);
   useLayoutEffect(() => {
     scroller.current!.scrollTop = scrollTops.get(placeKey) ?? 0;
   }, [placeKey]);
-  useAskedFocus(scroller, location);
+  useAskedFocus(scroller, location, useLatest(onShowText));
   return (
     <div
       ref={scroller}

@@ -6,7 +6,7 @@ import { EditorView } from '@codemirror/view';
  * list goes on with the other fields.
  */
 export const ownLetters = EditorView.domEventHandlers({
-  beforeinput({ data, inputType, isComposing }, view) {
+  beforeinput({ data, inputType, isComposing, isTrusted }, view) {
     const { contentDOM, root, state } = view;
     if (inputType.startsWith('history') && root.activeElement !== contentDOM) {
       // Input methods still write through the browser. It forgets what it has written in an element that leaves the page,
@@ -15,7 +15,8 @@ export const ownLetters = EditorView.domEventHandlers({
       return true;
     }
     if (inputType !== 'insertText' || !data || isComposing || view.compositionStarted) return false;
-    if (!knowsSelection(view)) return false;
+    // What was typed before the file was there may come while the keyboard is elsewhere.
+    if (isTrusted && !knowsSelection(view)) return false;
     const { from, to } = state.selection.main;
     const typed = state.update(state.replaceSelection(data), {
       userEvent: 'input.type',

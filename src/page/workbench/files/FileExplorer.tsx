@@ -256,6 +256,7 @@ function EntryDialog(props: EntryDialogProps) {
       <NameDialog
         {...shared}
         title={isFile ? 'New file' : 'New folder'}
+        opens={isFile}
         description={`Created in ${place}. Use a path like utils/format to nest it deeper.`}
         placeholder={isFile ? 'notes.md' : 'utils'}
         onConfirm={name => {

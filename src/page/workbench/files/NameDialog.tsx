@@ -1,4 +1,5 @@
 import { useEffect, useId, useRef, useState } from 'react';
+import { awaitWhatIsFound } from '../../keyboard/awaitedPlace.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { ModalActions, ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
 import { RevealedNames } from '../../kit/text/RevealedName.tsx';
@@ -16,6 +17,8 @@ interface NameDialogProps {
   pending: boolean;
   onCancel(): void;
   onConfirm(name: string): void;
+  /** What is made opens, and whoever writes on behind its name writes there. */
+  opens?: boolean;
 }
 
 export function NameDialog(props: NameDialogProps) {
@@ -27,6 +30,7 @@ export function NameDialog(props: NameDialogProps) {
     confirmLabel = 'Create',
     error,
     pending,
+    opens = false,
   } = props;
   const [text, setText] = useState(initialValue);
   const name = text.trim();
@@ -35,9 +39,10 @@ export function NameDialog(props: NameDialogProps) {
   const fieldRef = useRef<HTMLInputElement>(null);
   useEffect(() => {
     // A disabled field loses the focus, and with it the keys would go to the page below.
-    if (pending) dialogRef.current!.focus();
+    if (pending && opens) awaitWhatIsFound();
+    else if (pending) dialogRef.current!.focus();
     else fieldRef.current!.focus();
-  }, [pending]);
+  }, [pending, opens]);
   return (
     <ModalDialog
       title={title}

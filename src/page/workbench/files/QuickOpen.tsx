@@ -1,9 +1,10 @@
-import { useState } from 'react';
+import { useEffect, useState } from 'react';
 import { Search } from 'lucide-react';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { TextField } from '../../kit/controls/TextField.tsx';
+import { loadCodeEditor } from '../editor/FilePreviewPane.tsx';
 import { FileHitList } from './FileHitList.tsx';
 import { useFileHits } from './useFileHits.ts';
 import './QuickOpen.css';
@@ -44,6 +45,8 @@ function QuickOpenDialog({
       onOpenFile(relativePath);
     },
   });
+  // While the name is typed there is time for it.
+  useEffect(() => void loadCodeEditor(), []);
   const { hits, isSearching, error } = found;
   const emptyText = workspaceRoot ? 'No matching files' : 'Open a project to search files';
   return (

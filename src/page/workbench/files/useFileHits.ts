@@ -1,5 +1,6 @@
-import { useEffect, useId, useRef, useState, type KeyboardEvent } from 'react';
+import { useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import type { QuickOpenHit } from '../../../protocol/workspace/workspaceFiles.ts';
+import { awaitWhatIsFound, stayWhereNothingIsFound } from '../../keyboard/awaitedPlace.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from './quickOpenRecents.ts';
 import { useSearch, type SearchOutcome } from './useSearch.ts';
@@ -54,17 +55,22 @@ export function useFileHits(options: FileHitsOptions) {
   useEffect(() => {
     if (!outcome || outcome.question !== enteredQuery.current) return;
     enteredQuery.current = null;
-    latestOpen.current(outcome.found?.[0]);
+    const hit = outcome.found?.[0];
+    if (hit) latestOpen.current(hit);
+    else stayWhereNothingIsFound();
   }, [outcome, latestOpen]);
-  useEffect(() => {
+  // Enter may come right behind the last letter, before any other effect.
+  useLayoutEffect(() => {
     enteredQuery.current = null;
   }, [query]);
 
   const onKeyDown = (event: KeyboardEvent) => {
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     if (event.key === 'Enter') {
-      if (isSearching) enteredQuery.current = query;
-      else open(hits[selectedIndex]);
+      if (isSearching) {
+        enteredQuery.current = query;
+        awaitWhatIsFound();
+      } else open(hits[selectedIndex]);
     } else if (step && hits.length > 0) {
       select((selectedIndex + step + hits.length) % hits.length);
     } else {

@@ -332,6 +332,19 @@ test('a commit that is stopped while it waits for files isn’t made', async () 
   expect(waitingNames()).not.toContain('commitGitChanges');
 });
 
+test('a commit takes only the file that is being staged, also when a fetch ends meanwhile', async () => {
+  const { review, answer } = openReview();
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: ' M', b: ' M' }));
+  review.setCommitMessage('One ship');
+  void review.sync('fetch');
+  review.updateIndex('stage', ['a']);
+  void review.commit();
+  await answer('syncGitBranch', { ok: true, changes: snapshot({ a: ' M', b: ' M' }) });
+  await answer('updateGitIndex', snapshot({ a: 'M ', b: ' M' }));
+  expect(await answer('commitGitChanges', { ok: true })).toMatchObject({ stageAll: false });
+});
+
 test('a commit waits for files that are being staged, and is possible after they could not be', async () => {
   const { review, answer, fail, waitingNames } = openReview();
   review.setCommitMessage('Two ships');

@@ -436,20 +436,19 @@ export class GitReview extends Store<GitReviewState> {
     this.#showNotice('');
     let [notice, commitError] = ['', ''];
     try {
-      const offeredAll = !this.#hasStagedEntry();
+      const { operation } = this.get().snapshot ?? {};
+      // What is being staged belongs to the commit, and makes it one of these files only. Resolved to one's own side, a merge has
+      // nothing staged, and other changes are no part of it.
+      const stageAll = !busy.has('indexing') && !this.#hasStagedEntry() && operation !== 'merge';
       const listedPaths = (this.get().snapshot?.entries ?? []).flatMap(entry =>
         entry.previousPath ? [entry.relativePath, entry.previousPath] : entry.relativePath,
       );
       this.#isCommitCalledOff = false;
-      // What is being staged belongs to the commit, and makes it one of these files only.
       if (busy.has('indexing') && !(await this.#indexWork)) return;
       if (this.#isCommitCalledOff) {
         commitError = 'The commit was stopped.';
         return;
       }
-      // Resolved to one's own side, a merge has nothing staged, and other changes are no part of it.
-      const isMerge = this.get().snapshot?.operation === 'merge';
-      const stageAll = offeredAll && !isMerge && !this.#hasStagedEntry();
       const result = await this.#change(
         desktop =>
           desktop.commitGitChanges({

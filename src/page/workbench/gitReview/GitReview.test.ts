@@ -151,7 +151,7 @@ test('what failed stays to be read while the files are read again', async () => 
 });
 
 test('what failed is forgotten once it is no longer true', async () => {
-  const { review, answer } = openReview();
+  const { review, answer, fail } = openReview();
   const behind = { ...snapshot({ a: 'M ' }), ahead: 1, behind: 1 };
   void review.sync('push');
   await answer('syncGitBranch', { ok: false, error: 'rejected', changes: behind });
@@ -164,6 +164,15 @@ test('what failed is forgotten once it is no longer true', async () => {
   void review.load();
   await answer('getGitChanges', { ...behind, behind: 0 });
   expect(review.get()).toMatchObject({ error: '', commitError: '' });
+
+  review.updateIndex('stage', ['b']);
+  await fail('updateGitIndex', 'No filter for b');
+  await answer('getGitChanges', behind);
+  expect(review.get().error).toBe('No filter for b');
+  void review.load();
+  await answer('getGitChanges', snapshot({ a: 'M ' }));
+  review.updateIndex('stage', ['a']);
+  expect(review.get().error).toBe('');
 });
 
 test('shows the changes of the file chosen last, and keeps them while they are read again', async () => {

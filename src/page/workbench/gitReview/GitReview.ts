@@ -219,6 +219,7 @@ export class GitReview extends Store<GitReviewState> {
     if (!commitError && (!error || this.#isReadingError)) return;
     const state = stateOf(snapshot);
     if (this.#failedIn && this.#failedIn !== state) {
+      this.#refusals = [];
       this.set({ commitError: '', ...(!this.#isReadingError && { error: '' }) });
     }
     this.#failedIn = state;

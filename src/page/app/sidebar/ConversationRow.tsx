@@ -15,7 +15,7 @@ export interface ConversationRowActions {
   selectSession(target: SessionTarget): void;
   setPinned(target: SessionTarget, pinned: boolean): void;
   setArchived(target: SessionTarget, archived: boolean): void;
-  openMenu(event: MouseEvent, target: SidebarMenuTarget): void;
+  openMenu(event: MouseEvent<HTMLElement>, target: SidebarMenuTarget): void;
 }
 
 interface ConversationRowProps {

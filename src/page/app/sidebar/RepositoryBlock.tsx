@@ -12,7 +12,7 @@ export interface RepositoryBlockActions {
   selectRepository(repository: RepositoryGroup): void;
   toggleRepository(repository: RepositoryGroup): void;
   createSession(repository: RepositoryGroup): void;
-  openMenu(event: MouseEvent, target: SidebarMenuTarget): void;
+  openMenu(event: MouseEvent<HTMLElement>, target: SidebarMenuTarget): void;
   showMore(repository: RepositoryGroup): void;
   /** To the place of the project above (-1) or below (1). */
   move(repository: RepositoryGroup, by: 1 | -1): void;

@@ -15,7 +15,6 @@ import { recencyOf } from '../../../protocol/conversation/sidebarEntries.ts';
 import { shortRelativeTime } from '../../kit/text/relativeTime.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
-import type { Point } from '../../kit/overlays/placement.ts';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { SearchField } from '../../kit/controls/SearchField.tsx';
 import { useLatest } from '../../kit/react/useLatest.ts';
@@ -25,7 +24,7 @@ import { ConversationRow, type ConversationRowActions } from './ConversationRow.
 import { RepositoryBlock, type RepositoryBlockActions } from './RepositoryBlock.tsx';
 import type { SidebarCallbacks } from './sidebarCallbacks.ts';
 import { SidebarDialog, type SidebarDialogState } from './SidebarDialog.tsx';
-import { OrganizeMenu, SidebarContextMenu, type SidebarMenuTarget } from './SidebarMenus.tsx';
+import { OrganizeMenu, SidebarContextMenu, type SidebarMenuState } from './SidebarMenus.tsx';
 import {
   isBlockShown,
   pageOfRows,
@@ -70,7 +69,7 @@ export function Sidebar(props: SidebarProps) {
   const [searchText, setSearchText] = useState('');
   const [visibleCounts, setVisibleCounts] = useState<Readonly<Record<string, number>>>({});
   const [drag, setDrag] = useState<Drag | null>(null);
-  const [menu, setMenu] = useState<{ target: SidebarMenuTarget; position: Point } | null>(null);
+  const [menu, setMenu] = useState<SidebarMenuState | null>(null);
   const [organizeTrigger, setOrganizeTrigger] = useState<HTMLElement | null>(null);
   const [dialog, setDialog] = useState<SidebarDialogState | null>(null);
   const searchButtonRef = useRef<HTMLButtonElement>(null);
@@ -106,7 +105,9 @@ export function Sidebar(props: SidebarProps) {
       setArchived: (target, archived) => latest.current.onSetSessionArchived(target, archived),
       openMenu: (event, target) => {
         event.preventDefault();
-        setMenu({ target, position: menuPosition(event) });
+        const place = menuPlace(event);
+        // The button of an open menu closes it.
+        setMenu(open => (place.trigger && open?.trigger === place.trigger ? null : { target, ...place }));
       },
       selectRepository: repository => latest.current.onSelectRepository(repository),
       toggleRepository: repository => latest.current.onToggleRepository(repository.id),
@@ -321,8 +322,7 @@ export function Sidebar(props: SidebarProps) {
       )}
       {menu && (
         <SidebarContextMenu
-          target={menu.target}
-          position={menu.position}
+          {...menu}
           view={view}
           runningSessions={runningSessions}
           callbacks={props}
@@ -342,9 +342,9 @@ export function Sidebar(props: SidebarProps) {
   );
 }
 
-/** Where the mouse is, or below the button that was pressed. */
-function menuPosition(event: MouseEvent): Point {
-  if (event.type === 'contextmenu') return { x: event.clientX, y: event.clientY };
+/** Where the mouse is, or beside the button that was pressed. */
+function menuPlace(event: MouseEvent<HTMLElement>): Omit<SidebarMenuState, 'target'> {
+  if (event.type === 'contextmenu') return { position: { x: event.clientX, y: event.clientY } };
   const { right, bottom } = event.currentTarget.getBoundingClientRect();
-  return { x: right - 4, y: bottom + 4 };
+  return { position: { x: right - 4, y: bottom + 6 }, trigger: event.currentTarget };
 }

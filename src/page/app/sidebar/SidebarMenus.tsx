@@ -90,9 +90,14 @@ export function OrganizeMenu(props: OrganizeMenuProps) {
   );
 }
 
-interface SidebarContextMenuProps {
+export interface SidebarMenuState {
   target: SidebarMenuTarget;
   position: Point;
+  /** The button that has opened it, if any. */
+  trigger?: HTMLElement;
+}
+
+interface SidebarContextMenuProps extends SidebarMenuState {
   view: SidebarView;
   runningSessions: ReadonlySet<string>;
   callbacks: SidebarCallbacks;
@@ -101,12 +106,14 @@ interface SidebarContextMenuProps {
 }
 
 export function SidebarContextMenu(props: SidebarContextMenuProps) {
-  const { target, position, onClose } = props;
+  const { target, position, trigger, onClose } = props;
   const isRepository = target.kind === 'repository';
   return (
     <PopupMenu
       label={isRepository ? 'Repository actions' : 'Conversation actions'}
       position={position}
+      trigger={trigger}
+      toggle={trigger !== undefined}
       estimatedHeight={isRepository ? 258 : 282}
       onDismiss={onClose}
     >
@@ -119,7 +126,7 @@ export function SidebarContextMenu(props: SidebarContextMenuProps) {
   );
 }
 
-interface RepositoryMenuProps extends Omit<SidebarContextMenuProps, 'target' | 'position'> {
+interface RepositoryMenuProps extends Omit<SidebarContextMenuProps, keyof SidebarMenuState> {
   repository: RepositoryGroup;
 }
 
@@ -180,7 +187,7 @@ function RepositoryMenu(props: RepositoryMenuProps) {
   );
 }
 
-interface ConversationMenuProps extends Omit<SidebarContextMenuProps, 'target' | 'position' | 'view'> {
+interface ConversationMenuProps extends Omit<SidebarContextMenuProps, keyof SidebarMenuState | 'view'> {
   target: SessionTarget;
 }
 

@@ -132,12 +132,14 @@ export function PopupMenu({
     height: toggle ? 0 : Math.max(estimatedHeight * scale, height ?? 0),
   };
   const place = placeMenu(position, size, window, isAbove ? button.top : undefined);
+  // As the button's menu stands on its lower edge, a search field in it would sink while its user types.
+  const minHeight = isAbove && toggle && height ? Math.min(height, place.maxHeight) : undefined;
   return createPortal(
     <MenuFrame
       ref={frameRef}
       role={role}
       aria-label={label}
-      style={{ ...place, width: size.width, maxHeight: height && place.maxHeight }}
+      style={{ ...place, width: size.width, maxHeight: height && place.maxHeight, minHeight }}
       onKeyDown={event => {
         if (event.key === 'Tab' && isLeaving(event, frameRef.current!)) {
           // The menu stands at the end of the page; whoever leaves it goes on from what opened it.

@@ -109,8 +109,8 @@ const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) 
   return (
     <div
       {...treeItem(row, keyOf(row), isTabStop)}
-      className="tree-row change-tree-row"
-      style={{ '--depth': depth + 1 }}
+      className="tree-row change-tree-row change-tree-file"
+      style={{ '--depth': depth }}
       title={titleOf(file)}
       // Not by the names of its buttons.
       aria-labelledby={nameId}

@@ -477,8 +477,10 @@ test.each([1, 5])(
     expect(await message(app)).toBe('');
     // The shell itself shows what is written: from there, whoever presses something of a reply goes on with the agent.
     await app.within('main').click('button', 'Copy reply');
-    for (const key of 'word') await app.press(key);
+    // Before it is known that nothing asks for a password there.
+    await Promise.all([...'helo', 'ArrowLeft', 'l', 'Enter', ...'word'].map(key => app.press(key)));
     await expect.poll(() => message(app)).toBe('word');
+    await app.waitFor('StaticText', 'hello');
     await app.session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
   },
 );
@@ -499,6 +501,21 @@ test('a program that asks for a password leaves the keyboard to a field that is 
   await app.within('main').click('button', 'Edit message');
   await app.press('!');
   await expect.poll(() => app.text('textbox', /^Edit message/)).toContain('Hello!');
+});
+
+test('a program that asks for a password gets nothing of what is written for another conversation', async () => {
+  const app = await openHarbour();
+  await sendMessage(app, 'First');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await sendMessage(app, 'Second');
+  await app.waitFor('button', 'Copy reply');
+  await askForPassword(app);
+  await app.within('navigation').click('button', /^First/);
+  await Promise.all([...'word'].map(key => app.press(key)));
+  await app.waitUntil(() => document.querySelector('.ask-bubble')?.textContent === 'First');
+  await expect.poll(() => message(app)).toBe('word');
 });
 
 test('Enter pressed twice after “exit” sends no half message, in the conversation or beside it', async () => {

@@ -1,3 +1,4 @@
+import { flushSync } from 'react-dom';
 import { hasGoneOn } from './lastInput.ts';
 import { OPEN_LAYER } from './places.ts';
 import { isWritable } from './textFields.ts';
@@ -8,6 +9,8 @@ import { isWritable } from './textFields.ts';
 /** What is pressed here may go, as a card does that has been answered, and leave the keyboard to the message. */
 const REPLIES = '.transcript, .chat-error-column, .send-button';
 const MESSAGE = '.chat-composer .chat-input';
+/** Leads to another conversation, say, which takes the keyboard a moment later. */
+const LEADS_AWAY = '.sidebar button';
 
 interface Press {
   /** Has the keyboard. */
@@ -39,6 +42,7 @@ function onPress({ target }: PointerEvent) {
   const terminal = field?.closest<HTMLElement>('[data-terminal-id]');
   if (!(field instanceof HTMLElement) || !(target instanceof Element)) return;
   if (!terminal || terminal.contains(target)) return;
+  if (target.closest(LEADS_AWAY)) return;
   const isOfReply = target.closest(REPLIES) !== null;
   const terminalId = terminal.dataset.terminalId!;
   press = { field, terminalId, isOfReply, endedAt: Infinity, keys: [] };
@@ -59,7 +63,7 @@ async function askTerminal(current: Press) {
     return false;
   });
   if (press === current) stay();
-  if (!current.isAsking) return keys.forEach(pressAgain);
+  if (!current.isAsking) return pressAgain(keys);
   if (keys.length > 0) void orvanteelDesktop.writeTerminal({ id, data: keys.map(sentBy).join('') });
 }
 
@@ -82,22 +86,36 @@ function onKey(event: KeyboardEvent) {
     stay();
     press = null;
   }
-  const { key, isTrusted, ctrlKey, metaKey, altKey } = event;
-  if (!press || !isTrusted || ctrlKey || metaKey || altKey) return;
+  const { key, isTrusted, shiftKey, ctrlKey, metaKey, altKey } = event;
+  if (!press || !isTrusted) return;
+  const isPlain = !ctrlKey && !metaKey && !altKey && !(shiftKey && key === 'Enter');
   const isLetter = [...key].length === 1;
   // Others are meant for what was pressed.
   const isWord = press.keys.length > 0 ? isLetter || key in SENT : isLetter && key !== ' ';
-  if (!isWord || !leavesKeyboard(press)) return;
+  if (!isPlain || !isWord) {
+    if (EDITS.test(key)) pressAgain(press.keys);
+    return;
+  }
+  if (!leavesKeyboard(press)) return;
   event.preventDefault();
   event.stopImmediatePropagation();
   press.keys.push(event);
 }
 
+/** What these do, also with Ctrl, depends on the words before them, and only the browser can do it. Nobody edits a password that
+ *  they don't see. */
+const EDITS = /^(?:Arrow.*|Home|End|Delete|Tab|Enter|Backspace|[avxz])$/i;
+
 /** What these keys send to a program. */
 const SENT: Partial<Record<string, string>> = { Enter: '\r', Backspace: '\x7f' };
 const sentBy = ({ key }: KeyboardEvent) => SENT[key] ?? key;
 
-function pressAgain(event: KeyboardEvent) {
+function pressAgain(keys: KeyboardEvent[]) {
+  // What one does can depend on what the page makes of the one before.
+  for (const key of keys.splice(0)) flushSync(() => pressOne(key));
+}
+
+function pressOne(event: KeyboardEvent) {
   const isFree = document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', event));
   if (!isFree) return;
   if (event.key === 'Backspace') document.execCommand('delete');

@@ -68,6 +68,24 @@ test('the address for a browser tab that can’t open gets into no message', asy
   expect((await app.text('textbox', /^Message/)).trim()).toBe('Half a word');
 });
 
+test('who leaves a file for another conversation writes there at once, and no more in the file', async () => {
+  const { app, panel } = await openPanel({ 'a.txt': 'one\n' });
+  const navigation = app.within('navigation');
+  await navigation.click('button', 'New Agent');
+  await app.waitFor('heading', /^What should we work on/);
+  await sendMessage(app, 'When is the ebb?');
+  await app.waitFor('button', 'Copy reply');
+  await navigation.click('button', /^Where is the tide/);
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  await panel.type('textbox', 'a.txt', 'typed ');
+  await app.session.send('Emulation.setCPUThrottlingRate', { rate: 5 });
+  await navigation.click('button', /^When is the ebb/);
+  await Promise.all(['Enter', 'Backspace', ...'Lo', 'Backspace', 'w'].map(key => app.press(key)));
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Lw');
+  await navigation.click('button', /^Where is the tide/);
+  await expect.poll(() => panel.text('textbox', 'a.txt')).toBe('typed one\n');
+});
+
 test('tabs that were scrolled stand side by side again once there is room for all', async () => {
   const { app } = await openPanel();
   await app.resize(1440, 800);

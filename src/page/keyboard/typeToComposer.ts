@@ -57,6 +57,13 @@ export function useTypingToComposer(
     const onFirstKey = (event: KeyboardEvent) => {
       const { key, metaKey, ctrlKey, altKey } = event;
       const focused = document.activeElement;
+      if (focused instanceof HTMLElement && focused.closest('[inert]') && !metaKey && !ctrlKey && !altKey) {
+        // Another conversation takes the place of this one. The browser takes the keyboard from it, too, but only with the
+        // next frame: the letters until then were lost, and other keys changed the file that was left.
+        focused.blur();
+        event.stopPropagation();
+        return onKey(event);
+      }
       const next = focused === pressedRow ? begunMessage() : nextMessage;
       const message = leftMessage ?? (key === ' ' ? next : null);
       if (!message || (key !== ' ' && key !== 'Enter') || metaKey || ctrlKey || altKey) return;

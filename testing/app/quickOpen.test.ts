@@ -80,12 +80,24 @@ test('who writes on behind the name of a file writes there, and in the next one 
     Promise.all(['Control+p', ...name, 'Enter', ...keys].map(key => app.press(key)));
   const saved = (name: string) => readFile(join(folder, name), 'utf8');
   // The editor's own code isn't there yet, either.
-  void open('alpha', 'Control+End', 'Enter', ...'wide (', 'Enter', ...'world!', 'Backspace', 'Control+s');
+  void open(
+    'alpha',
+    'Escape',
+    'Control+End',
+    'Enter',
+    ...'wide (',
+    'Enter',
+    ...'world!',
+    'Backspace',
+    'Control+s',
+  );
   void open('xx', 'Backspace', 'Backspace', ...'beta', 'Enter', ...'let', 'Enter', 'Control+s');
   await open('notes', ...'Ebb', 'Enter', 'Control+s');
   await expect.poll(() => saved('notes.md')).toBe('Ebb\n# Tides');
   expect(await saved('alpha.ts')).toBe('one\ntwo\nwide (\n  world\n)');
   expect(await saved('beta.txt')).toBe('let\n');
+  await open('beta', 'Control+w');
+  await app.waitForGone('tab', 'beta.txt');
 
   // Where nothing can be written, the words go nowhere.
   await open('code', ...'Low tide', 'Enter');

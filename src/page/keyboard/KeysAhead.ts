@@ -85,6 +85,8 @@ export class KeysAhead {
     // An input method has taken those with this code.
     if (this.#hasFailed || event.keyCode === 229 || !this.#options.isKept(event)) return;
     event.preventDefault();
+    // A dialog around it would close with Escape, and open nothing.
+    event.stopPropagation();
     this.keep(event);
   }
 

@@ -3,6 +3,7 @@ import { flushSync } from 'react-dom';
 import {
   isEditingKey,
   matchPaneShortcut,
+  type MenuAction,
   type PaneAction,
 } from '../../../protocol/workspace/paneShortcuts.ts';
 import { isEditable } from '../../keyboard/textFields.ts';
@@ -14,10 +15,13 @@ import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { useAppStore } from '../../state/app/useApp.ts';
 
+/** The menu hears only of keys that its user presses, and of none that have waited for a file. */
+const MENU_ACTIONS: Partial<Record<string, MenuAction>> = { n: 'newChat', o: 'openFolder', ',': 'settings' };
+
 /** The shortcuts of the panes, from the keyboard, the application menu and the pages of the built-in browser. Behind an
  *  open dialog nothing moves. */
 export function usePaneShortcuts(run: (action: PaneAction) => void) {
-  const { get } = useAppStore();
+  const { get, panels } = useAppStore();
   const latest = useLatest((action: PaneAction) => {
     const closesQuickOpen = action === 'quickOpen' && get().quickOpenOpen;
     if (closesQuickOpen || !isDialogOpen()) run(action);
@@ -27,7 +31,10 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
       // Those typed ahead come again once what was asked for before is there.
       if (event.defaultPrevented || (event.target as Element).matches?.(AWAITING)) return;
       const inTerminal = event.target instanceof Element && event.target.closest('.terminal-panel') !== null;
-      const action = matchPaneShortcut(event, isMacPlatform, inTerminal);
+      const menuKey = !event.isTrusted && !inTerminal && keyWithPrimary(event);
+      const menuAction = menuKey && MENU_ACTIONS[menuKey];
+      if (menuAction) return panels.runMenuAction(menuAction);
+      const action = menuKey === 'w' ? 'closeTab' : matchPaneShortcut(event, isMacPlatform, inTerminal);
       if (!action || (isEditingKey(event) && isEditable(event.target))) return;
       event.preventDefault();
       event.stopPropagation();
@@ -43,7 +50,12 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
       removeEventListener('keydown', onKey, true);
       stop();
     };
-  }, [latest]);
+  }, [latest, panels]);
+}
+
+function keyWithPrimary({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): string | false {
+  const isPrimary = isMacPlatform ? metaKey && !ctrlKey : ctrlKey && !metaKey;
+  return isPrimary && !altKey && !shiftKey && key.toLowerCase();
 }
 
 /** The one that is shown in the panel at the bottom. */

@@ -1,3 +1,49 @@
+// Who gets the next key: the first line that fits decides. Files with an ending stand elsewhere in src.
+// “Their text” is where the user writes: a file, a terminal, a web page, or a field that isn’t empty (in the pressed panel, any).
+// FIRST OF ALL
+//   a key is held down, or composes a word              their text, but no button or shortcut    holdBackKeys
+//   a menu or dialog of the window layer is open        it                                       stage.ts
+//   another menu or dialog is open                      it                                       PopupMenu.tsx, showModal.ts
+//   Enter, right after a message got the keyboard back  nobody, unless Escape led there          strayEnter
+//   PageUp or PageDown in a message that can’t scroll   the conversation above it                scrollFromMessage
+//   a press from a terminal that asks for a password    the terminal, unless a text has it now   stayAtPrompt
+// THE USER OPENS OR CHOOSES
+//   something slow, and has gone on elsewhere           where they have gone                     lastInput
+//   a file to write in, a terminal                      it; until it is there, the keys wait     awaitedPlace, KeysAhead
+//   a web page, a search, a side chat                   the page, the address, the field         focusAfterPress, FileSearch.tsx
+//   a quote, a picture or a model for a message         the message                              ChipEditor.ts, ChatComposer.tsx
+//   another conversation                                its message, or a text begun above it    typeToComposer, useReturnToText
+//   a pane that was hidden while they wrote in it       their text there                         hiddenPanes
+//   a pane that covers the message                      the pane                                 useOverlayPane.ts
+//   a pane, with its button, and has no text            the pane                                 goInto
+// SOMETHING COMES UNASKED
+//   over their text beside the conversation             nobody, until Escape or a mouse press    swallowWords
+//   over a message that nobody is writing               what has come                            useOverlayPane.ts
+//   a question about a file                             the question, once they pause            lastInput
+//   a question of the web page that has the keyboard    the question                             BrowserDialog.tsx
+//   a web page’s late word that it has the keyboard     whoever has got it since                 keepFromPage, askedFocus
+//   anything else                                       whoever has it                           lastInput
+// WHAT HAS THE KEYBOARD GOES
+//   it was still awaited, and can’t come                nobody, as long as they write on         awaitedPlace, KeysAhead
+//   a menu                                              a text that had it, or else its button   PopupMenu.tsx
+//   a pane, by key, with its own button                 the button that shows it again           hiddenPanes
+//   a dialog, a pane                                    where they were before                   showModal.ts, hiddenPanes
+//   a tab with their text                               what comes in its place                  workbench.ts
+//   a card, an error, the editor of a sent message      the message of that conversation         returnToComposer
+//   anything else, by key                               what stands beside it, or opened it      lostFocus, useFocusAfter…
+// THE MOUSE IS PRESSED ON
+//   the same once more, as a double click               whoever has it after the first press     pressOnce
+//   an answer to a question                             it, or the button that goes on           QuestionsCard.tsx
+//   a tab beside theirs, a file’s search from its text  what was pressed                         pressInPassing
+//   a button of a conversation, from a text elsewhere   what was pressed                         pressInPassing
+//   a button beside the address, from there             the web page                             pressInPassing
+//   any other button, from their text                   their text                               pressInPassing
+//   a button of a bar                                   whoever has it                           pressInPassing
+//   anything else                                       what was pressed, or nothing             (the browser)
+// THAT TAKES NO TEXT, AND THE KEY IS
+//   a space, right after the mouse has left a text      the message there, or else the main one  typeToComposer
+//   a letter                                            the main conversation’s message          typeToComposer
+
 import { watchHiddenField } from './hiddenPanes.ts';
 import { holdBackKeys } from './holdBackKeys.ts';
 import { noteLastInput } from './lastInput.ts';

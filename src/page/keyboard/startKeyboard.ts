@@ -6,7 +6,7 @@
 //   another menu or dialog is open                      it                                       PopupMenu.tsx, showModal.ts
 //   Enter, right after a message got the keyboard back  nobody, unless Escape led there          strayEnter
 //   PageUp or PageDown in a message that can’t scroll   the conversation above it                scrollFromMessage
-//   a press from a terminal that asks for a password    the terminal, unless a text has it now   stayAtPrompt
+//   a press from a password’s prompt, sidebar excepted  the terminal, unless a text has it now   stayAtPrompt
 // THE USER OPENS OR CHOOSES
 //   something slow, and has gone on elsewhere           where they have gone                     lastInput
 //   a file to write in, a terminal                      it; until it is there, the keys wait     awaitedPlace, KeysAhead

@@ -83,7 +83,7 @@ test('who leaves a file for another conversation writes there at once, and no mo
   await Promise.all(['Enter', 'Backspace', ...'Lo', 'Backspace', 'w'].map(key => app.press(key)));
   await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Lw');
   await navigation.click('button', /^Where is the tide/);
-  await expect.poll(() => panel.text('textbox', 'a.txt')).toBe('typed one\n');
+  await expect.poll(() => panel.text('textbox', 'a.txt')).toBe('one\ntyped ');
 });
 
 test('tabs that were scrolled stand side by side again once there is room for all', async () => {

@@ -58,8 +58,8 @@ export function useTypingToComposer(
       const { key, metaKey, ctrlKey, altKey } = event;
       const focused = document.activeElement;
       if (focused instanceof HTMLElement && focused.closest('[inert]') && !metaKey && !ctrlKey && !altKey) {
-        // Another conversation takes the place of this one. The browser takes the keyboard from it, too, but only with the
-        // next frame: the letters until then were lost, and other keys changed the file that was left.
+        // Another conversation takes the place of this one. The browser takes the keyboard from what is left, too, but only with
+        // the next frame, and a letter until then would be lost there.
         focused.blur();
         event.stopPropagation();
         return onKey(event);

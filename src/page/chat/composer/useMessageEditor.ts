@@ -3,10 +3,9 @@ import type { InlineImage, MessageReference, TabMention } from '../../../protoco
 import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.ts';
 import { takeStrayEnter } from '../../keyboard/strayEnter.ts';
 import { ChipEditor, type ChipEditorEvents, type EditorContent } from '../editor/ChipEditor.ts';
-import { useLatest } from '../../kit/react/useLatest.ts';
 import { imageLimitMessage } from '../../state/data/modelValues.ts';
 import { chooseImages } from '../editor/imageAttachment.ts';
-import { expectedPicture } from '../editor/expectedPicture.ts';
+import { takeExpectedPictures } from '../editor/expectedPictures.ts';
 import { checkReferenceLimits, describeUnavailable } from '../editor/references.ts';
 import type { SlashAction } from '../../state/data/slashActions.ts';
 import { usePendingImages } from '../editor/usePendingImages.ts';
@@ -150,30 +149,38 @@ export function useMessageEditor(options: MessageEditorOptions) {
     const chosen = chooseImages(files, { count: imageCount, imageSupport, maxImages });
     setError(chosen.error);
     if (chosen.error) return;
-    const { errors } = await pending.add(chosen.files, sessionId);
+    await showError(pending.add(chosen.files, sessionId));
+  };
+  const showError = async (adding: Promise<{ errors: string[] }>) => {
+    const { errors } = await adding;
     if (!errors[0]) return;
     if (editor.element.isConnected) setError(errors[0]);
     else options.onLateError?.(errors[0], sessionId);
   };
 
-  const sendWithPicture = async (hasCome: Promise<boolean>) => {
-    const { element, text } = editor;
-    const isComplete = await hasCome;
-    // The host shows it a moment after it has got it.
-    await new Promise(resolve => setTimeout(resolve));
-    if (isComplete && editor.element === element && editor.text === text) latestSend.current();
+  const awaitExpectedPictures = () => {
+    const pictures = takeExpectedPictures(sessionId).map(async image => {
+      const attachment = await image;
+      if (!attachment) throw new Error('Browser screenshot not attached.');
+      return attachment;
+    });
+    if (pictures.length === 0) return;
+    void showError(
+      pending.await(
+        pictures.map(attachment => ({ name: '', attachment })),
+        sessionId,
+      ),
+    );
   };
   const send = () => {
-    const picture = expectedPicture(sessionId);
-    if (picture) return void sendWithPicture(picture);
     const { references } = editor;
     const problem = checkReferenceLimits(references, slashSkills) || describeUnavailable(markUnavailable());
     if (problem) return setError(problem);
     const message = { text: editor.text, references, mentions: editor.mentions, sessionId };
-    if (pendingImages.length > 0) pending.defer(message, images, () => options.onSendLater?.(message));
+    awaitExpectedPictures();
+    if (pending.get().images.length > 0) pending.defer(message, images, () => options.onSendLater?.(message));
     else options.onSend(message);
   };
-  const latestSend = useLatest(send);
 
   useEffect(() => {
     markUnavailable();

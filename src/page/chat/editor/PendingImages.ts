@@ -48,19 +48,28 @@ export class PendingImages<Submission> extends Store<PendingImagesState> {
   }
 
   /** Answers why some could not be added. */
-  async add(files: File[], context: string | null): Promise<{ errors: string[] }> {
+  add(files: File[], context: string | null): Promise<{ errors: string[] }> {
+    const pictures = files.map(file => ({ name: file.name ?? '', attachment: this.#prepare(file) }));
+    return this.await(pictures, context);
+  }
+
+  /** The same for those that are being made already. */
+  async await(
+    pictures: { name: string; attachment: Promise<InlineImage> }[],
+    context: string | null,
+  ): Promise<{ errors: string[] }> {
     const generation = this.#generation;
     this.cancelDeferred();
-    const slots = files.map(({ name }): PendingImage => {
+    const slots = pictures.map(({ name }): PendingImage => {
       const id = `pending-${Date.now()}-${crypto.randomUUID().replaceAll('-', '').slice(0, 12)}`;
-      return { id, status: 'processing', name: name ?? '', context };
+      return { id, status: 'processing', name, context };
     });
     this.set({ images: [...this.get().images, ...slots] });
     const errors: string[] = [];
     await Promise.all(
       slots.map(async ({ id }, index) => {
         try {
-          const attachment = await this.#prepare(files[index]!);
+          const attachment = await pictures[index]!.attachment;
           if (generation === this.#generation) this.#finish(id, attachment);
         } catch (error) {
           const isWanted = this.get().images.some(image => image.id === id);

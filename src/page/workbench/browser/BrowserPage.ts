@@ -408,28 +408,29 @@ export class BrowserPage extends Store<BrowserPageState> {
     if (this.get().picked === picked) this.clearSelection();
   }
 
-  /** Answers whether there was one. */
-  async sendScreenshot(send: (image: InlineImage) => void): Promise<boolean> {
+  /** Answers what was sent. */
+  async sendScreenshot(send: (image: InlineImage) => void): Promise<InlineImage | null> {
     const { isReady, isCapturing, url } = this.get();
-    if (!isReady || isCapturing) return false;
-    return this.#capture(async guest => {
+    if (!isReady || isCapturing) return null;
+    let sent: InlineImage | null = null;
+    await this.#capture(async guest => {
       const picture = await guest.capture();
       const image = await screenshotToAttachment(picture.toDataURL(), screenshotFileName(url));
       if (this.#guest) send(image);
+      sent = image;
     });
+    return sent;
   }
 
-  async #capture(capture: (guest: Guest) => Promise<void>): Promise<boolean> {
+  async #capture(capture: (guest: Guest) => Promise<void>) {
     const guest = this.#guest;
-    if (!guest) return false;
+    if (!guest) return;
     this.set({ isCapturing: true, message: '' });
     try {
       await guest.run(TWO_FRAMES_SCRIPT, false).catch(() => {});
       await capture(guest);
-      return true;
     } catch (error) {
       this.#fail(error, 'Failed to capture browser screenshot.');
-      return false;
     } finally {
       this.set({ isCapturing: false });
     }

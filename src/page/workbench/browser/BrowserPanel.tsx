@@ -77,8 +77,8 @@ interface BrowserPanelProps {
   onNeedless(): void;
   onSendToComposer?: (sent: SentElement) => void;
   onSendScreenshotToComposer?: (image: InlineImage) => void;
-  /** It is on its way there; the promise tells whether it has arrived. */
-  onScreenshotAsked?: (isSent: Promise<boolean>) => void;
+  /** It is on its way there. Null when it doesn't arrive. */
+  onScreenshotAsked?: (image: Promise<InlineImage | null>) => void;
 }
 
 /** A web page with the controls of a browser, and what helps to talk about it in the chat. */
@@ -163,8 +163,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
         onAddScreenshot={
           onSendScreenshotToComposer &&
           (() => {
-            const isSent = page.sendScreenshot(onSendScreenshotToComposer);
-            props.onScreenshotAsked?.(isSent);
+            props.onScreenshotAsked?.(page.sendScreenshot(onSendScreenshotToComposer));
           })
         }
       />

@@ -2,7 +2,7 @@ import type { InlineImage } from '../../../protocol/conversation/messages.ts';
 import { maxImages, takesImages } from '../../state/data/selectors.ts';
 import { useAppStore } from '../../state/app/useApp.ts';
 import type { BrowserTab } from '../../state/data/workbenchTabs.ts';
-import { expectPicture } from '../../chat/editor/expectedPicture.ts';
+import { expectPicture } from '../../chat/editor/expectedPictures.ts';
 import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { swallowWords } from '../../keyboard/swallowWords.ts';
 import { focusedText } from '../../keyboard/textFields.ts';
@@ -44,14 +44,14 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
     expectStrayEnter();
   };
   /** The next words are about the picture, unless somebody writes elsewhere. */
-  const followScreenshot = async (isSent: Promise<boolean>) => {
-    expectPicture({ sessionId, hasCome: isSent });
+  const followScreenshot = async (image: Promise<InlineImage | null>) => {
+    expectPicture({ sessionId, image });
     if (focusedText()) return;
     if (app.get().rightMaximized || document.querySelector('.right-overlay')) {
       // Beside the message the page would have another size.
       const panel = document.querySelector<HTMLElement>(`[data-tab-panel="${CSS.escape(id)}"]`)!;
       swallowWords(panel);
-      await isSent;
+      await image;
       if (document.activeElement !== panel) return;
     }
     goToMessage();
@@ -78,10 +78,14 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         onSendScreenshotToComposer={
           sessionId
             ? (image: InlineImage) =>
-                checkAttached(app.references.attachScreenshotIfCurrent(image, sessionId))
+                checkAttached(
+                  // Whoever has sent the message already may be in the next conversation.
+                  !app.references.isCurrentConversationId(sessionId) ||
+                    app.references.attachScreenshotIfCurrent(image, sessionId),
+                )
             : undefined
         }
-        onScreenshotAsked={isSent => void followScreenshot(isSent)}
+        onScreenshotAsked={image => void followScreenshot(image)}
       />
     </BrowserErrorBoundary>
   );

@@ -457,20 +457,18 @@ test('what is written after a picture was taken of the page goes with it, at the
   }
 });
 
-test('a message that is sent before the picture of the page is there goes with it, though its user has gone elsewhere', async () => {
+test('a message whose picture of the page never comes stays, and says why', async () => {
   const app = await openTab();
   await go(app, `${address}/start`);
   await app.waitFor('tab', /^Page \/start/);
   const page = await app.guest();
   await page.waitUntil('document.hasFocus()');
-  await page.evaluate(`void setTimeout(() => { for (const end = Date.now() + 3000; Date.now() < end; ); })`);
+  await page.evaluate(`void setTimeout(() => { for (const end = Date.now() + 5000; Date.now() < end; ); })`);
   await app.click('button', 'Add screenshot to chat');
   for (const key of ['r', 'e', 'd', 'Enter']) await app.press(key);
-  await app.click('button', 'New Agent');
-  await app.click('button', /^red/);
-  const sent = app.within('log', 'Conversation');
-  await sent.waitFor('button', 'Preview 127.0.0.1-screenshot.png');
-  expect(await sent.text('log')).toContain('red');
+  await app.click('button', /^Close Page/);
+  await expect.poll(() => app.outline()).toContain('Browser screenshot not attached.');
+  expect(await app.findAll('textbox', /^Message…/)).toMatchObject([{ value: 'red' }]);
 });
 
 test('a menu stays open when the page tells late that it has lost the keyboard, and closes when it has it again', async () => {

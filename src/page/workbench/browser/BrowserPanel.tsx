@@ -163,7 +163,8 @@ export function BrowserPanel(props: BrowserPanelProps) {
         onAddScreenshot={
           onSendScreenshotToComposer &&
           (() => {
-            props.onScreenshotAsked?.(page.sendScreenshot(onSendScreenshotToComposer));
+            const image = page.sendScreenshot(onSendScreenshotToComposer);
+            props.onScreenshotAsked?.(image);
           })
         }
       />

@@ -99,6 +99,14 @@ test('who writes on behind the name of a file writes there, and in the next one 
   await open('beta', 'Control+w');
   await app.waitForGone('tab', 'beta.txt');
 
+  // An input method writes a word that ends after its file was found.
+  await open('beta');
+  const composed = { text: '日', selectionStart: 1, selectionEnd: 1 };
+  await app.session.send('Input.imeSetComposition', composed);
+  await app.session.send('Input.insertText', { text: '日本' });
+  await app.press('Control+s');
+  await expect.poll(() => saved('beta.txt')).toBe('日本let\n');
+
   // Where nothing can be written, the words go nowhere.
   await open('code', ...'Low tide', 'Enter');
   await app.waitFor('tab', 'code.bin');

@@ -29,8 +29,8 @@ export class KeysAhead {
   /** The field is a part of this element. */
   takeKeyboard(place: HTMLElement) {
     if (this.#hasFailed) this.#remove();
-    this.#field ??= this.#addField();
-    if (this.#field.parentElement !== place) place.append(this.#field);
+    if (this.#field && this.#field.parentElement !== place) this.#leaveField();
+    this.#field ??= this.#addField(place);
     this.#field.focus({ preventScroll: true });
   }
 
@@ -41,7 +41,8 @@ export class KeysAhead {
   }
 
   get hasText() {
-    return this.#field!.value !== '' || this.#typed.some(each => typeof each === 'string');
+    const typed = [...this.#typed, this.#field?.value];
+    return typed.some(each => typeof each === 'string' && each.trim() !== '');
   }
 
   /** It won't come. Nothing of what was written may get elsewhere; the rest of it still comes, and isn't meant for the agent. */
@@ -61,7 +62,7 @@ export class KeysAhead {
     this.#remove();
   }
 
-  #addField() {
+  #addField(place: HTMLElement) {
     const field = document.createElement('input');
     field.className = this.#options.className;
     field.ariaLabel = this.#options.label;
@@ -78,6 +79,7 @@ export class KeysAhead {
       // Another window may have the focus for a while.
       if (this.#hasFailed && document.activeElement !== field) this.#remove();
     });
+    place.append(field);
     return field;
   }
 
@@ -88,6 +90,13 @@ export class KeysAhead {
     // A dialog around it would close with Escape, and open nothing.
     event.stopPropagation();
     this.keep(event);
+  }
+
+  /** An input method would never end its word in one that was moved. */
+  #leaveField() {
+    this.keep();
+    this.#field!.remove();
+    this.#field = null;
   }
 
   #remove() {

@@ -83,25 +83,17 @@ export function lookAtAwaited(askedAt: number, viewer: HTMLElement, showText?: (
     if (keys.hasText) loseAwaited(askedAt);
     else enterAwaited(askedAt, viewer, () => viewer.focus({ preventScroll: true }));
   };
-  const onKey = (event: KeyboardEvent) => {
-    if (event.key !== ' ' && !isKept(event)) return;
-    // It scrolls, for one, which only the browser can do.
-    event.stopImmediatePropagation();
-    viewer.focus({ preventScroll: true });
-    decide();
-    if (!viewer.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault();
-  };
   const remaining = askedAt + NOTICING_MS - performance.now();
   if (keys.hasText || remaining <= 0 || !field?.matches(AWAITING)) {
     decide();
     return true;
   }
-  field.addEventListener('keydown', event => onKey(event as KeyboardEvent), {
-    signal: waiting.signal,
-    capture: true,
-  });
-  for (const type of ['input', 'paste', 'blur'])
-    field.addEventListener(type, () => setTimeout(decide), { signal: waiting.signal });
+  const onInput = ({ type, defaultPrevented }: Event) => {
+    // The others write, which is told next.
+    if (type !== 'keydown' || defaultPrevented) setTimeout(decide);
+  };
+  for (const type of ['keydown', 'input', 'paste', 'blur'])
+    field.addEventListener(type, onInput, { signal: waiting.signal });
   setTimeout(decide, remaining);
   return true;
 }
@@ -184,12 +176,24 @@ const COMMANDS: Partial<Record<string, string>> = {
   x: 'cut',
 };
 
+/** So many heights of its view does a document scroll. */
+const SCROLLED: Partial<Record<string, number>> = {
+  ' ': 0.875,
+  PageDown: 0.875,
+  PageUp: -0.875,
+  ArrowDown: 0.05,
+  ArrowUp: -0.05,
+  End: 1e6,
+  Home: -1e6,
+};
+
 function pressAgain(key: TypedAhead, place: Element) {
   const hasFocus = place === document.activeElement;
   if (typeof key === 'string') {
     const typing = { inputType: 'insertText', data: key, bubbles: true, cancelable: true };
-    if (!isEditable(place) || !place.dispatchEvent(new InputEvent('beforeinput', typing))) return;
-    if (hasFocus) document.execCommand('insertText', false, key);
+    if (!isEditable(place)) scroll(place, key);
+    else if (place.dispatchEvent(new InputEvent('beforeinput', typing)) && hasFocus)
+      document.execCommand('insertText', false, key);
     return;
   }
   // Whoever is elsewhere by now wants no dialog or search.
@@ -197,4 +201,8 @@ function pressAgain(key: TypedAhead, place: Element) {
   const isFree = place.dispatchEvent(new KeyboardEvent('keydown', key));
   const command = COMMANDS[key.key];
   if (isFree && hasFocus && command) document.execCommand(command);
+  else if (isFree && !isEditable(place)) scroll(place, key.key);
 }
+
+const scroll = (place: Element, key: string) =>
+  place.scrollBy({ top: place.clientHeight * (SCROLLED[key] ?? 0) });

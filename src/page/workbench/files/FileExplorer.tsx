@@ -2,6 +2,7 @@ import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } fr
 import { ChevronsDownUp, FilePlus, FolderPlus, RefreshCw } from 'lucide-react';
 import type { WorkspaceEntryChange } from '../../../protocol/bridge/desktopApi.ts';
 import type { WorkspaceEntry } from '../../../protocol/workspace/workspaceFiles.ts';
+import { untilWordEnds } from '../../keyboard/lastInput.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
@@ -236,6 +237,8 @@ function EntryDialog(props: EntryDialogProps) {
     onFailed(undefined);
     try {
       const answer = await change();
+      // With the dialog an input method would lose the word that it is in.
+      await untilWordEnds();
       if (!answer.ok) return onFailed(plainErrorText(answer.error ?? '') || failure);
       onClose();
       onDone(answer);

@@ -1,6 +1,7 @@
 import { useEffect, useId, useLayoutEffect, useRef, useState, type KeyboardEvent } from 'react';
 import type { QuickOpenHit } from '../../../protocol/workspace/workspaceFiles.ts';
 import { awaitWhatIsFound, stayWhereNothingIsFound } from '../../keyboard/awaitedPlace.ts';
+import { untilWordEnds } from '../../keyboard/lastInput.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { readQuickOpenRecents, rememberQuickOpenRecent } from './quickOpenRecents.ts';
 import { useSearch, type SearchOutcome } from './useSearch.ts';
@@ -56,7 +57,8 @@ export function useFileHits(options: FileHitsOptions) {
     if (!outcome || outcome.question !== enteredQuery.current) return;
     enteredQuery.current = null;
     const hit = outcome.found?.[0];
-    if (hit) latestOpen.current(hit);
+    // With its dialog an input method would lose the word that it is in.
+    if (hit) void untilWordEnds().then(() => latestOpen.current(hit));
     else stayWhereNothingIsFound();
   }, [outcome, latestOpen]);
   // Enter may come right behind the last letter, before any other effect.

@@ -100,9 +100,10 @@ test('who writes on behind the name of a file writes there, and in the next one 
   await app.waitForGone('tab', 'beta.txt');
 
   // An input method writes a word that ends after its file was found.
-  await open('beta');
+  void open('beta');
   const composed = { text: '日', selectionStart: 1, selectionEnd: 1 };
   await app.session.send('Input.imeSetComposition', composed);
+  await expect.poll(async () => (await app.findAll('option')).map(({ name }) => name)).toEqual(['beta.txt']);
   await app.session.send('Input.insertText', { text: '日本' });
   await app.press('Control+s');
   await expect.poll(() => saved('beta.txt')).toBe('日本let\n');

@@ -418,7 +418,8 @@ export class Workbench {
     this.change(workbench => ({ ...workbench, error: undefined }));
     const isOpen = currentWorkbench(this.#app.get())?.tabs.some(tab => tab.id === tabId);
     const { window } = this.#app;
-    if (line !== undefined) window.awaitPlace(askedAt);
+    // A line that a link names is selected, and words that nobody has seen there would replace it.
+    if (line === 'last') window.awaitPlace(askedAt);
     let isShown = false;
     try {
       if (!isOpen && !this.#reading.has(tabId)) this.#reading.set(tabId, read());

@@ -480,26 +480,8 @@ function keepPressedFocus(isGuest: (element: unknown) => boolean) {
   );
   addEventListener('blur', ({ target }) => {
     if (target !== window || !isGuest(document.activeElement)) return;
-    if (!focused || !(isJustPressed() || document.querySelector(OPEN_DIALOG))) return;
-    focused.focus();
-    // Any sooner, letters that are on their way would be lost.
-    setTimeout(showCaret, 300);
+    if (isJustPressed() || document.querySelector(OPEN_DIALOG)) focused?.focus();
   });
-  /** While it tells of a change, the browser gives a text its keys, but no caret. */
-  const showCaret = () => {
-    const { activeElement: text } = document;
-    // A field that selects all when it hears of the focus would lose what was typed since.
-    if (!(text instanceof HTMLElement) || !text.isContentEditable) return;
-    if (text.matches(':focus') || !document.hasFocus()) return;
-    const { anchorNode, anchorOffset, focusNode, focusOffset } = getSelection()!;
-    const goOnThere = () => {
-      if (anchorNode?.isConnected && focusNode?.isConnected)
-        getSelection()!.setBaseAndExtent(anchorNode, anchorOffset, focusNode, focusOffset);
-    };
-    // The message goes back to where it was left before, and its user has written since.
-    text.addEventListener('focus', goOnThere, { once: true, signal: AbortSignal.timeout(300) });
-    window.focus();
-  };
   return {
     /** The application itself gives the focus to a guest. */
     letGo: () => {

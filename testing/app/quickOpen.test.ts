@@ -115,3 +115,18 @@ test('who writes on behind the name of a file writes there, and in the next one 
   await app.press('Enter');
   expect((await app.text('textbox', /^Message/)).trim()).toBe('Half');
 });
+
+test('who writes on behind the name of a new file writes there', async () => {
+  const app = await sharedApp();
+  const folder = await openProject(app, 'harbour', { 'a.txt': '' });
+  await app.press('Control+Shift+f');
+  await app.waitFor('button', 'New file');
+  await app.type('textbox', /^Message/, 'Half');
+  await app.click('button', 'New file');
+  await app.waitFor('textbox', 'Name');
+  await app.session.send('Emulation.setCPUThrottlingRate', { rate: 5 });
+  onTestFinished(async () => void (await app.session.send('Emulation.setCPUThrottlingRate', { rate: 1 })));
+  await Promise.all([...'ebb.md', 'Enter', ...'Low tide', 'Enter', 'Control+s'].map(key => app.press(key)));
+  await expect.poll(() => readFile(join(folder, 'ebb.md'), 'utf8')).toBe('Low tide\n');
+  expect((await app.text('textbox', /^Message/)).trim()).toBe('Half');
+});

@@ -268,7 +268,7 @@ interface ExplorerProps extends TreeSize, Pick<FileExplorerProps, 'workspaceRoot
 const Explorer = memo(function Explorer(props: ExplorerProps) {
   const { workspaceRoot, workspaceName, treeWidth, onTreeResize, onTreeResizeEnd } = props;
   const { files, workbench } = useAppStore();
-  const open = (path: string, line?: number | 'last') =>
+  const open = (path: string, line?: number | 'last' | 'new') =>
     void workbench.openWorkspaceFile(path, line, { workspaceRoot, workspaceName });
   return (
     <>
@@ -292,7 +292,7 @@ const Explorer = memo(function Explorer(props: ExplorerProps) {
             open(relativePath, takesFocus ? 'last' : undefined)
           }
           // To be written, not to be read: a line is shown in the text.
-          onOpenCreatedFile={path => open(path, 1)}
+          onOpenCreatedFile={path => open(path, 'new')}
           onOpenMatch={(path, line) => open(path, line ?? 'last')}
           onEntryRenamed={(path, newPath) => files.follow(workspaceRoot, path, newPath)}
           onEntryDeleted={path => files.follow(workspaceRoot, path)}

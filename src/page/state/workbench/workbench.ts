@@ -66,8 +66,9 @@ type Presence = 'loading' | 'loaded' | 'missing';
 
 type Change = (workbench: WorkbenchTabs) => WorkbenchTabs;
 
-/** The one where the keyboard goes on; "last" is where the user was in that file. Without one it stays where it is. */
-type Line = number | 'last';
+/** The one where the keyboard goes on; "last" is where the user was in that file, "new" the first of one that was just made.
+ *  Without one it stays where it is. */
+type Line = number | 'last' | 'new';
 
 const LONGEST_SELECTED_QUERY = 120;
 
@@ -419,7 +420,7 @@ export class Workbench {
     const isOpen = currentWorkbench(this.#app.get())?.tabs.some(tab => tab.id === tabId);
     const { window } = this.#app;
     // A line that a link names is selected, and words that nobody has seen there would replace it.
-    if (line === 'last') window.awaitPlace(askedAt);
+    if (typeof line === 'string') window.awaitPlace(askedAt);
     let isShown = false;
     try {
       if (!isOpen && !this.#reading.has(tabId)) this.#reading.set(tabId, read());
@@ -440,7 +441,7 @@ export class Workbench {
         const opened = open(workbench, shown);
         if (line === undefined) return opened;
         if (line === 'last') return { ...opened, lineToShow: { tabId: openId, askedAt } };
-        const lineToShow = { tabId: openId, line, askedAt };
+        const lineToShow = { tabId: openId, line: line === 'new' ? 1 : line, askedAt };
         return { ...changeTab(opened, 'file', openId, { mode: 'source' }), lineToShow };
       });
       // A link in a document leads there, too, but lets nobody read it anew.

@@ -111,6 +111,19 @@ test('what is sent before it is loaded is sent then, but nothing while a turn ru
   expect(sideChat.send('Three', { references: [] })).toBe(false);
   expect(desktop.sendSideChat).toHaveBeenCalledTimes(1);
 
+  const again = await shownSideChat();
+  again.hide();
+  again.sideChat.show(again.host);
+  // It changes while it is read, so it is read once more.
+  again.sideChat.onUpdate({ id: 'p', child: 'side-chat' });
+  expect(again.sideChat.send('Two', { references: [] })).toBe(true);
+  const stop = again.sideChat.subscribe(() => {
+    if (!again.sideChat.get().loaded) return;
+    stop();
+    expect(again.sideChat.send('Three', { references: [] })).toBe(false);
+  });
+  await vi.waitFor(() => expect(again.desktop.sendSideChat.mock.calls.map(call => call[2])).toEqual(['Two']));
+
   const busy = await shownSideChat({ ...idle, running: true }, undefined, 'Two');
   await vi.waitFor(() => expect(busy.sideChat.draft.text).toBe('Two'));
   expect(busy.desktop.sendSideChat).not.toHaveBeenCalled();

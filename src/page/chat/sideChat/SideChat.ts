@@ -285,7 +285,9 @@ export class SideChat extends Store<SideChatState> {
     const { mentions: tabs, images, mode, loaded } = this.get();
     // Whoever has just opened it sends at once what they have written.
     const isComing = !loaded && this.#loading !== null && !this.#sending;
-    if ((this.#isBusy && !isComing) || (!text.trim() && images.length === 0)) return false;
+    const isBehindAnother = this.#sending !== null && !this.#sending.previousTurn;
+    if (isBehindAnother || (this.#isBusy && !isComing)) return false;
+    if (!text.trim() && images.length === 0) return false;
     const problem = imageProblem || (text.trim() ? '' : 'Write something to go with the picture.');
     if (problem) {
       this.set({ error: problem });

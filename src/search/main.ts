@@ -14,8 +14,8 @@ process.on('uncaughtException', error => {
   process.exit(2);
 });
 
-// What it has started ends with it.
-process.on('SIGTERM', () => process.exit(2));
+// What it has started ends with it. To index files starts nothing, and would hear of the signal only when all are read.
+if (command !== 'index') process.on('SIGTERM', () => process.exit(2));
 
 // The other parts are loaded only where they are needed: most runs are short, and many.
 void run().catch(error => print(notReady(error.message)));

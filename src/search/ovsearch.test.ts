@@ -133,6 +133,23 @@ test('finds what was written by a name that lies elsewhere, or through mapped me
   expect(await find()).toEqual(['linked.ts', 'mapped.ts']);
 });
 
+test.runIf(process.platform !== 'win32')(
+  'a program that reads files for the index ends when it is told to, and not only once all are read',
+  async () => {
+    const { root } = await workspace();
+    writeFileSync(join(root, '0'), 'some text\n'.repeat(200_000));
+    const names = Array.from({ length: 2000 }, (_, index) => String(index));
+    for (const name of names.slice(1)) linkSync(join(root, '0'), join(root, name));
+    const settledAt = String(Date.now() + 60_000);
+    const args = [program, 'index', '--root', root, join(root, 'segment'), settledAt];
+    const indexer = spawn(process.execPath, args, { stdio: ['pipe', 'inherit', 'inherit'] });
+    indexer.stdin.end(names.join('\0'));
+    await delay(1000);
+    indexer.kill();
+    expect(await once(indexer, 'exit')).toEqual([null, 'SIGTERM']);
+  },
+);
+
 test('waits for a server that hangs for seconds only, and only once', async () => {
   const { root, run, isServing, signal } = await workspace();
   writeFileSync(join(root, 'a.ts'), 'some text');

@@ -228,7 +228,8 @@ test('names the resolved files in which marks of the conflict still stand', asyn
     (await getGitChanges(join(root, 'sub'))).entries
       .filter(({ hasConflictMarks }) => hasConflictMarks)
       .map(({ relativePath }) => relativePath);
-  sh(`git switch -qc other && cd sub && echo 2 > left.md && echo 2 > ä.md && git commit -qam two
+  sh(`git config --global color.ui always
+    git switch -qc other && cd sub && echo 2 > left.md && echo 2 > ä.md && git commit -qam two
     git switch -q main && echo 3 > left.md && echo 3 > ä.md && git commit -qam three; git merge -q other || true
     printf 'Changes\n=======\n' > left.md; printf '<<<<<<< HEAD\n' > git.md; git add left.md git.md`);
   expect(await marked()).toEqual([]);

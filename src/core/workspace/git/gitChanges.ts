@@ -213,7 +213,8 @@ async function addConflictMarks(root: string, prefix: string, entries: GitChange
   const candidates = stagedEntries(entries).filter(entry => wereInConflict.has(pathOf(entry)));
   if (candidates.length === 0) return;
   // The line between both sides is left out: a heading can be underlined in the same way.
-  const grep = ['grep', '--cached', '--no-recurse-submodules', '-l', '-z', '-E', '-e', '^(<{7}|>{7}) '];
+  const options = ['--cached', '--no-recurse-submodules', '--no-color', '-l', '-z'];
+  const grep = ['grep', ...options, '-E', '-e', '^(<{7}|>{7}) '];
   const found = await runGitOnManyPaths(root, grep, candidates.map(pathOf), 'look', { goesOn: true });
   const marked = new Set(found.stdout.split('\0'));
   for (const entry of candidates) if (marked.has(pathOf(entry))) entry.hasConflictMarks = true;

@@ -299,6 +299,13 @@ test('a conflict is marked as resolved once what solves it is saved', async () =
   expect(review.get().error).toBe('');
   review.updateIndex('stage', ['b.ts']);
   await answer('updateGitIndex', conflicts);
+
+  unsavedPaths.push('b.ts', 'src/b.ts');
+  for (const path of ['b.ts', 'src/b.ts']) review.updateIndex('stage', [path]);
+  unsavedPaths.shift();
+  void review.load();
+  await answer('getGitChanges', conflicts);
+  expect(review.get().error).toBe('Save “src/b.ts” before you mark it as resolved.');
 });
 
 test('presses on one file after another all count, and one that is refused keeps neither the others back nor its reason', async () => {

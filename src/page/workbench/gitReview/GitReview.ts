@@ -85,6 +85,14 @@ export interface GitReviewServices {
   texts: Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>;
 }
 
+/** Why files couldn't be staged or unstaged. */
+interface Refusal {
+  paths: string[];
+  reason: string;
+  /** It is about a conflict that has to be saved first, and holds until then, however much else is written. */
+  untilSaved?: true;
+}
+
 const NOTICE_MS = 6000;
 const STOP_COMMIT_FIRST = 'Stop the commit to take files out of it.';
 /** The main process takes no more of them at once. */
@@ -118,8 +126,8 @@ export class GitReview extends Store<GitReviewState> {
   readonly #indexQueue: { action: GitIndexAction; paths: Set<string> }[] = [];
   /** Ends with the last of them, and resolves with whether all went well. */
   #indexWork: Promise<boolean> = Promise.resolve(true);
-  /** Why files couldn't be staged or unstaged. It stays to be read while others are, until one of its own is tried again. */
-  #refusals: { paths: string[]; reason: string }[] = [];
+  /** Each stays to be read while other files are staged, until one of its own is tried again. */
+  #refusals: Refusal[] = [];
   /** Stopped while it was still waiting for them. */
   #isCommitCalledOff = false;
   /** Chosen while a commit was running. Git reads the index again after the hooks, so they wait for its end. */
@@ -127,8 +135,6 @@ export class GitReview extends Store<GitReviewState> {
   #isClosedByHand = false;
   /** The error is about a reading, so the next one may take it away. */
   #isReadingError = false;
-  /** The error is about this conflict, which has to be saved first; it holds until then, however much else is written. */
-  #unsavedConflict = '';
   /** What the repository was like when an action failed; empty until that has been read. */
   #failedIn = '';
   readonly #diffRequests = new LatestRequest();
@@ -207,8 +213,8 @@ export class GitReview extends Store<GitReviewState> {
       snapshot,
       ...(isOther && { recentBranches: readRecentBranches(this.#services.localStorage, root) }),
     });
-    const unsaved = this.#unsavedConflict;
-    if (unsaved && !this.#findUnsavedConflict([unsaved])) this.#forgetRefusals([unsaved]);
+    const saved = this.#refusals.filter(each => each.untilSaved && !this.#findUnsavedConflict(each.paths));
+    if (saved.length > 0) this.#forgetRefusals(saved.flatMap(({ paths }) => paths));
     this.#keepSelection();
     void this.#loadDiff();
   }
@@ -315,8 +321,8 @@ export class GitReview extends Store<GitReviewState> {
     if (unsaved) {
       // The marks of the conflict may still stand on the disk. Saving leads to a reading, which takes the sentence away.
       this.#forgetRefusals(paths);
-      this.#unsavedConflict = unsaved;
-      return this.#refuse([unsaved], `Save “${unsaved}” before you mark it as resolved.`);
+      const reason = `Save “${unsaved}” before you mark it as resolved.`;
+      return this.#refuse({ paths: [unsaved], reason, untilSaved: true });
     }
     const { busy } = this.get();
     if (busy.has('committing')) {
@@ -345,21 +351,20 @@ export class GitReview extends Store<GitReviewState> {
         );
       } catch (error) {
         areAllDone = false;
-        this.#refuse(paths, invokeErrorMessage(error, `Failed to ${action} files.`));
+        this.#refuse({ paths, reason: invokeErrorMessage(error, `Failed to ${action} files.`) });
       }
     }
     this.#setBusy('indexing', false);
     return areAllDone;
   }
 
-  #refuse(paths: string[], reason: string) {
+  #refuse(refusal: Refusal) {
     this.#noteFailure();
-    this.#showRefusals([...this.#refusals, { paths, reason }]);
+    this.#showRefusals([...this.#refusals, refusal]);
   }
 
   #forgetRefusals(paths: string[]) {
     const tried = new Set(paths);
-    if (tried.has(this.#unsavedConflict)) this.#unsavedConflict = '';
     this.#showRefusals(this.#refusals.filter(refusal => !refusal.paths.some(path => tried.has(path))));
   }
 
@@ -589,7 +594,6 @@ export class GitReview extends Store<GitReviewState> {
 
   #clearError() {
     this.#isReadingError = false;
-    this.#unsavedConflict = '';
     this.#refusals = [];
     this.set({ error: '' });
   }

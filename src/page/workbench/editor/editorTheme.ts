@@ -37,6 +37,8 @@ export const EDITOR_THEME = EditorView.theme(
       backgroundColor: 'var(--selected-bg)',
       outline: '1px solid var(--line-strong)',
     },
+    // On that ground the brackets' own grey is too faint.
+    '&.cm-focused .cm-matchingBracket > *': { color: 'var(--editor-text, var(--text-primary))' },
     '.cm-foldPlaceholder': {
       padding: '0 6px',
       border: '0',

@@ -131,7 +131,7 @@ export const EDITOR_THEME = EditorView.theme(
 
 const colour = (name: string, fallback: string) => `var(--editor-token-${name}, ${fallback})`;
 
-export const EDITOR_HIGHLIGHT_STYLE = HighlightStyle.define([
+const TOKENS = [
   { tag: [tags.keyword, tags.operatorKeyword], color: colour('keyword', '#ff7b72') },
   { tag: [tags.atom, tags.bool, tags.number], color: colour('number', '#a5d6ff') },
   { tag: [tags.string, tags.special(tags.string)], color: colour('string', '#a5d6ff') },
@@ -151,4 +151,14 @@ export const EDITOR_HIGHLIGHT_STYLE = HighlightStyle.define([
   { tag: tags.invalid, color: colour('invalid', '#f85149') },
   { tag: tags.heading, color: colour('heading', '#79c0ff'), fontWeight: '600' },
   { tag: tags.link, color: colour('link', '#7ee787') },
-]);
+];
+
+export const EDITOR_HIGHLIGHT_STYLE = HighlightStyle.define(
+  TOKENS.map(token => ({
+    ...token,
+    // On the ground of a selection, the bare colour is too faint.
+    '&::selection': {
+      color: `color-mix(in srgb, ${token.color} 60%, var(--editor-text, var(--text-primary)))`,
+    },
+  })),
+);

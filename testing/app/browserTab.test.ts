@@ -362,7 +362,8 @@ test('an element that was picked by a double click is described, and leads to th
   for (const clickCount of [1, 2]) {
     await mouse('mousePressed', clickCount);
     await mouse('mouseReleased', clickCount);
-    await app.waitFor('textbox', 'Describe the change');
+    // The quickest way to ask: half a second later, the next press is none of a double click.
+    await app.waitUntil(() => document.querySelector('[aria-label="Describe the change"]') !== null);
   }
   await app.waitUntil(() => document.hasFocus() && document.activeElement!.localName === 'textarea');
   await app.session.send('Input.insertText', { text: 'make it ' });

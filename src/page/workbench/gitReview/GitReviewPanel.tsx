@@ -7,6 +7,7 @@ import {
   useRef,
   useState,
   useSyncExternalStore,
+  type PointerEvent,
 } from 'react';
 import { GitBranch, Search } from 'lucide-react';
 import {
@@ -202,7 +203,12 @@ function Review(props: ReviewProps) {
           {operationText(snapshot.operation, snapshot.hasMoreSteps)}
         </p>
       )}
-      <div className="review-panes">
+      <div
+        className="review-panes"
+        onPointerDown={keepPlaces}
+        onPointerOver={keepPlaces}
+        onPointerLeave={keepPlaces}
+      >
         {/* The Tab key comes to the commit message before it goes through all files. */}
         {areFilesVisible && (
           <aside className="review-files" aria-label="Changed files">
@@ -296,6 +302,16 @@ function Review(props: ReviewProps) {
       )}
     </div>
   );
+}
+
+/** With a press on one file, a note above the list may go, and the next press would reach another file than the user sees:
+ *  until the pointer has left the lists, the box above them gets no lower. */
+function keepPlaces({ type, target, currentTarget }: PointerEvent<HTMLElement>) {
+  const box = currentTarget.querySelector<HTMLElement>('.commit-box');
+  if (!box) return;
+  const isInLists = type !== 'pointerleave' && !box.contains(target as Node);
+  if (!isInLists) box.style.minHeight = '';
+  else if (type === 'pointerdown') box.style.minHeight = `${box.offsetHeight}px`;
 }
 
 interface FilesSummaryProps {

@@ -55,6 +55,34 @@ test('files that are staged in a row are all in the commit that follows at once'
   await expect.poll(() => sh('git show --format=%s --name-only')).toBe('Three\n\na\nb\nc\n');
 });
 
+test('files keep their places while one after another is pressed, also when a note above them goes', async () => {
+  const { app, show, sh } = await openReview({ a: '1\n', b: '1\n', c: '1\n', d: '1\n' });
+  sh('for file in a b c d; do echo 2 > $file; done; git add a; echo 3 > a');
+  await show();
+  await app.waitUntil(() => document.querySelector('.commit-note') !== null);
+  await app.waitUntil(() => document.querySelectorAll('.change-tree-file').length === 4);
+  // All is in its place then.
+  await app.hover('treeitem', /^a/);
+  const buttons = await app.evaluate(() =>
+    [...document.querySelectorAll('.change-tree-file')].map(row => {
+      const { right, y, height } = row.getBoundingClientRect();
+      return { x: right - 13, y: y + height / 2 };
+    }),
+  );
+  for (const place of buttons.slice(0, 2)) {
+    const mouse = (type: string, rest = {}) =>
+      app.session.send('Input.dispatchMouseEvent', { type, ...place, ...rest });
+    const isButton = () =>
+      app.evaluate(({ x, y }) => document.elementFromPoint(x, y)?.closest('button') != null, place);
+    // They come with the pointer.
+    await expect.poll(() => mouse('mouseMoved').then(isButton)).toBe(true);
+    for (const type of ['mousePressed', 'mouseReleased'])
+      await mouse(type, { button: 'left', clickCount: 1 });
+    await app.waitUntil(() => document.querySelector('.commit-note') === null);
+  }
+  await expect.poll(() => sh('git status --short')).toBe('M  a\nM  b\n M c\n M d\n');
+});
+
 test('while a commit runs, its message keeps the keyboard, and a file is staged for the next', async () => {
   const { app, show, root, sh } = await openReview({ 'a.ts': '1\n', 'b.ts': '1\n' });
   const hook = '#!/bin/sh\ntouch .git/waits; while [ -e .git/waits ]; do sleep 0.05; done\n';

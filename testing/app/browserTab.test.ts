@@ -406,6 +406,9 @@ test('whoever gives up looking for an element writes on where they were', async 
   await app.evaluate(() => document.querySelector<HTMLElement>('orvanteel-guest')!.focus());
   await page.evaluate(`document.querySelector('#field').focus()`);
   for (const isPicked of [false, true]) {
+    // Nobody presses the next button in the very moment in which the page gets the keyboard.
+    await page.waitUntil('document.hasFocus()');
+    await sleep(300);
     await giveUp(isPicked);
     await app.waitUntil(() => document.activeElement!.localName === 'orvanteel-guest');
     await page.waitUntil(`document.hasFocus() && document.activeElement.id === 'field'`);

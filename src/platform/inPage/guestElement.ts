@@ -480,8 +480,21 @@ function keepPressedFocus(isGuest: (element: unknown) => boolean) {
   );
   addEventListener('blur', ({ target }) => {
     if (target !== window || !isGuest(document.activeElement)) return;
-    if (isJustPressed() || document.querySelector(OPEN_DIALOG)) focused?.focus();
+    if (!focused || !(isJustPressed() || document.querySelector(OPEN_DIALOG))) return;
+    focused.focus();
+    setTimeout(showCaret, 0, focused);
   });
+  /** While the browser tells of a change, what gets the focus gets the keys, but a text there shows no caret. */
+  const showCaret = (element: HTMLElement) => {
+    if (document.activeElement !== element || !document.hasFocus()) return;
+    // It has heard of the focus already. A second time, a message would move its caret back to where that was before the press.
+    const asking = new AbortController();
+    const keepQuiet = (event: Event) => event.target === element && event.stopImmediatePropagation();
+    for (const type of ['focus', 'focusin'])
+      addEventListener(type, keepQuiet, { capture: true, signal: asking.signal });
+    window.focus();
+    asking.abort();
+  };
   return {
     /** The application itself gives the focus to a guest. */
     letGo: () => {

@@ -29,6 +29,7 @@ import {
   workspaceRoot,
 } from '../state/data/selectors.ts';
 import { HeldContext, useApp, useAppStore } from '../state/app/useApp.ts';
+import type { Line } from '../state/workbench/workbench.ts';
 import {
   activeTab,
   changeTab,
@@ -268,7 +269,7 @@ interface ExplorerProps extends TreeSize, Pick<FileExplorerProps, 'workspaceRoot
 const Explorer = memo(function Explorer(props: ExplorerProps) {
   const { workspaceRoot, workspaceName, treeWidth, onTreeResize, onTreeResizeEnd } = props;
   const { files, workbench } = useAppStore();
-  const open = (path: string, line?: number | 'last' | 'new') =>
+  const open = (path: string, line?: Line) =>
     void workbench.openWorkspaceFile(path, line, { workspaceRoot, workspaceName });
   return (
     <>

@@ -68,7 +68,7 @@ type Change = (workbench: WorkbenchTabs) => WorkbenchTabs;
 
 /** The one where the keyboard goes on; "last" is where the user was in that file, "new" the first of one that was just made.
  *  Without one it stays where it is. */
-type Line = number | 'last' | 'new';
+export type Line = number | 'last' | 'new';
 
 const LONGEST_SELECTED_QUERY = 120;
 

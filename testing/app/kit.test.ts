@@ -208,6 +208,16 @@ test('a confirmation holds the keyboard, waits for its action and gives the focu
   };
   for (const button of ['Delete', 'Cancel', 'Delete']) await goTo('Tab', button);
   for (const button of ['Cancel', 'Delete']) await goTo('Shift+Tab', button);
+  // Round and back before a busy page does anything else.
+  await Promise.all([
+    app.evaluate(() => {
+      const end = performance.now() + 200;
+      while (performance.now() < end);
+    }),
+    app.press('Tab'),
+    app.press('Shift+Tab'),
+  ]);
+  expect(await focused()).toBe('Delete');
   // Whoever has pressed its text first is at its beginning.
   for (const [keys, button] of [
     ['Tab', 'Cancel'],

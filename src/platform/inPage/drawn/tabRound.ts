@@ -2,6 +2,15 @@
 const PASSED = '[tabindex="-1"], [type="radio"]:not(:checked), label, legend';
 
 /**
+ * The browser alone knows which place is a dialog's last. There only while it looks for the next one, this is in nobody's
+ * way. There is only one: of two, if a busy page hadn't yet removed the first, each would pass the focus on to the other
+ * without end.
+ */
+const end = document.createElement('div');
+end.tabIndex = 0;
+end.style.position = 'fixed';
+
+/**
  * To be called before the browser acts on a Tab key. Behind the last place of a modal dialog that would lead out of the page,
  * where the next Enter opens the browser's own menu of the window; it leads to the first one instead, and back likewise.
  */
@@ -17,11 +26,7 @@ export function tabRound(event: KeyboardEvent, dialog: HTMLDialogElement) {
     };
     if (!places.some(isTaken)) dialog.focus();
   };
-  // The browser alone knows which place is the last. There only while it looks for the next one, this is in nobody's way.
-  const end = document.createElement('div');
-  end.tabIndex = 0;
-  end.style.position = 'fixed';
-  end.addEventListener('focus', goRound);
+  end.onfocus = goRound;
   if (event.shiftKey) dialog.prepend(end);
   else dialog.append(end);
   setTimeout(() => end.remove());

@@ -205,7 +205,17 @@ test('PageUp and PageDown in a message read the conversation, page by page', asy
     });
   const { scrollTop: end, clientHeight: height } = await scroll();
   const scrollTop = async () => (await scroll()).scrollTop;
-  for (const key of ['PageUp', 'PageUp']) await app.press(key);
+  // A busy page takes long for the frame in which it would begin to move.
+  await app.evaluate(() => {
+    const beBusy = () => {
+      const end = performance.now() + 300;
+      while (performance.now() < end);
+    };
+    addEventListener('keydown', () => requestAnimationFrame(beBusy), { once: true, capture: true });
+  });
+  await app.press('PageUp');
+  await expect.poll(scrollTop).toBeLessThan(end - 0.8 * height);
+  await app.press('PageUp');
   await expect.poll(scrollTop).toBeLessThan(end - 1.5 * height);
   for (const key of ['PageDown', 'PageDown']) await app.press(key);
   await expect.poll(scrollTop).toBeGreaterThan(end - 10);

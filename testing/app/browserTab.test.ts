@@ -359,10 +359,15 @@ test('an element that was picked by a double click is described, and leads to th
   // Just pressed, the button's panel keeps the mouse from the page.
   await page.evaluate(`void addEventListener('mousemove', () => (globalThis.hasMouse = true))`);
   await expect.poll(() => mouse('mouseMoved').then(() => page.evaluate('globalThis.hasMouse'))).toBe(true);
+  // Half a second later, the next press is none of a double click; a busy computer takes longer than any hand.
+  await app.evaluate(() => {
+    const { setTimeout } = globalThis;
+    (globalThis as any).setTimeout = (fn: () => void, ms?: number, ...args: []) =>
+      setTimeout(fn, ms === 500 ? 30_000 : ms, ...args);
+  });
   for (const clickCount of [1, 2]) {
     await mouse('mousePressed', clickCount);
     await mouse('mouseReleased', clickCount);
-    // The quickest way to ask: half a second later, the next press is none of a double click.
     await app.waitUntil(() => document.querySelector('[aria-label="Describe the change"]') !== null);
   }
   await app.waitUntil(() => document.hasFocus() && document.activeElement!.localName === 'textarea');

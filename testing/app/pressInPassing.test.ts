@@ -195,6 +195,33 @@ test('a press beside a half-written message neither selects, sends nor scrolls i
   expect(await message(app)).toBe('Half a b');
 });
 
+test('a space right after a press on another conversation belongs to its message', async () => {
+  const app = await openConversation();
+  await app.type('textbox', /^Message/, 'Half');
+  await app.click('button', /^Where is the wind/);
+  await expect.poll(() => message(app)).toBe('');
+  await app.type('textbox', /^Message/, 'Other');
+  await app.evaluate(() => {
+    const row = document.querySelector<HTMLElement>('.sidebar-row-main[aria-label^="Where is the tide"]')!;
+    const press = (key: string) => {
+      const event = new KeyboardEvent('keydown', { key, bubbles: true, cancelable: true });
+      // As the browser does, if the conversation is there already.
+      if (document.activeElement!.dispatchEvent(event)) document.execCommand('insertText', false, key);
+    };
+    setTimeout(() => {
+      for (const type of ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click'])
+        row.dispatchEvent(new PointerEvent(type, { bubbles: true, cancelable: true, detail: 1 }));
+      // The browser has taken the keyboard from the message that goes.
+      setTimeout(() => [' ', 'w'].forEach(press), 100);
+    }, 300);
+  });
+  // The main process has no time for it.
+  process.kill(app.pid, 'SIGSTOP');
+  await sleep(600);
+  process.kill(app.pid, 'SIGCONT');
+  await expect.poll(() => message(app)).toBe('Half w');
+});
+
 test('PageUp and PageDown in a message read the conversation, page by page', async () => {
   const app = await openConversation();
   await app.type('textbox', /^Message/, 'Half');

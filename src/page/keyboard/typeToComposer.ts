@@ -69,6 +69,8 @@ export function useTypingToComposer(
       if (!message || (key !== ' ' && key !== 'Enter') || metaKey || ctrlKey || altKey) return;
       if (isEditable(focused) || focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
       event.stopPropagation();
+      // What was pressed leads to another conversation, and this one's message is on its way out.
+      if (typeAhead(key, true)) return event.preventDefault();
       // No message begins with a space, and one that held nothing else would look empty.
       if (key === 'Enter' || message.matches('[data-empty]')) event.preventDefault();
       flushSync(dismissOverlay);

@@ -72,6 +72,8 @@ test('who writes on behind the name of a file writes there, and in the next one 
     'beta.txt': '',
     'notes.md': '# Tides',
     'code.bin': '\0',
+    'reef.bin': '\0',
+    'gull.txt': '',
   });
   await app.type('textbox', /^Message/, 'Half');
   await app.session.send('Emulation.setCPUThrottlingRate', { rate: 5 });
@@ -107,6 +109,11 @@ test('who writes on behind the name of a file writes there, and in the next one 
   await app.session.send('Input.insertText', { text: '日本' });
   await app.press('Control+s');
   await expect.poll(() => saved('beta.txt')).toBe('日本let\n');
+
+  // Those behind the next name are for that file also where the one before takes none.
+  void open('reef', ...'Low');
+  await open('gull', ...'High', 'Control+s');
+  await expect.poll(() => saved('gull.txt')).toBe('High');
 
   // Where nothing can be written, the words go nowhere.
   await open('code', ...'Low tide', 'Enter');

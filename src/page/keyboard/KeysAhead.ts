@@ -40,9 +40,8 @@ export class KeysAhead {
     this.#field!.value = '';
   }
 
-  get hasText() {
-    const typed = [...this.#typed, this.#field?.value];
-    return typed.some(each => typeof each === 'string' && each.trim() !== '');
+  get typed(): TypedAhead[] {
+    return [...this.#typed, ...(this.#field?.value ?? '')];
   }
 
   /** It won't come. Nothing of what was written may get elsewhere; the rest of it still comes, and isn't meant for the agent. */
@@ -57,7 +56,7 @@ export class KeysAhead {
     await untilWordEnds();
     const field = this.#field;
     if (!field) return;
-    receive([...this.#typed, ...field.value]);
+    receive(this.typed);
     if (document.activeElement === field) focus();
     this.#remove();
   }

@@ -1,4 +1,5 @@
 import './awaitedPlace.css';
+import { matchPaneShortcut } from '../../protocol/workspace/paneShortcuts.ts';
 import { KeysAhead, type TypedAhead } from './KeysAhead.ts';
 import { hasGoneOn } from './lastInput.ts';
 import { AWAITING } from './places.ts';
@@ -79,12 +80,12 @@ export function lookAtAwaited(askedAt: number, viewer: HTMLElement, showText?: (
   const decide = () => {
     if (waiting.signal.aborted || awaited.get(askedAt) !== entered) return;
     waiting.abort();
-    if (keys.hasText && showText) return showText();
-    if (keys.hasText) loseAwaited(askedAt);
+    if (hasText(keys) && showText) return showText();
+    if (hasText(keys)) loseAwaited(askedAt);
     else enterAwaited(askedAt, viewer, () => viewer.focus({ preventScroll: true }));
   };
   const remaining = askedAt + NOTICING_MS - performance.now();
-  if (keys.hasText || remaining <= 0 || !field?.matches(AWAITING)) {
+  if (hasText(keys) || remaining <= 0 || !field?.matches(AWAITING)) {
     decide();
     return true;
   }
@@ -98,19 +99,20 @@ export function lookAtAwaited(askedAt: number, viewer: HTMLElement, showText?: (
   return true;
 }
 
-/** It won't come, or takes no words. They and those that follow them go nowhere, rather than into a message. */
+/** It won't come, or takes no words. They and those that follow them go nowhere, rather than into a message, but the
+ *  next file still opens. */
 export function loseAwaited(askedAt: number) {
   const lost = awaited.get(askedAt);
   awaited.delete(askedAt);
   if (!lost) return;
   const { keys, before } = lost;
-  const isWriting = keys.hasText || isWritable(before);
+  const isWriting = hasText(keys) || isWritable(before);
   const leave = () => {
     const panel = document.querySelector<HTMLElement>('.workbench');
     if (isWriting && panel) swallowWords(panel);
     else if (before instanceof HTMLElement) before.focus({ preventScroll: true });
   };
-  void keys.handOver(() => {}, leave);
+  void handOver(lost, leave);
 }
 
 function newlyAwaited(): Awaited {
@@ -149,18 +151,32 @@ function isKept(event: KeyboardEvent): boolean {
   return isShortcut && !event.getModifierState('AltGraph') && key.toLowerCase() !== 'v';
 }
 
-async function handOver({ keys }: Awaited, focus: () => void, place: HTMLElement) {
+/** Asks for the next file, which gets all that follows. */
+const asksForNext = (key: TypedAhead) =>
+  typeof key !== 'string' && matchPaneShortcut(key, isMacPlatform) === 'quickOpen';
+
+/** Whether there are words for this place. */
+function hasText({ typed }: KeysAhead): boolean {
+  const first = typed.find(key => asksForNext(key) || (typeof key === 'string' && key.trim() !== ''));
+  return typeof first === 'string';
+}
+
+/** Without a place, only the next file gets its keys. */
+async function handOver({ keys }: Awaited, focus: () => void, place?: HTMLElement) {
   let typed: TypedAhead[] = [];
   let isHere = false;
+  let isHeard = place !== undefined;
   await keys.handOver(
-    all => (typed = all),
+    all => (typed = all.filter(key => (isHeard ||= asksForNext(key)))),
     () => {
       isHere = true;
       focus();
     },
   );
   for (const [index, key] of typed.entries()) {
-    pressAgain(key, isHere ? document.activeElement! : place);
+    const target = isHere ? document.activeElement : place;
+    if (!target) return;
+    pressAgain(key, target);
     // What it opens is drawn then.
     await null;
     if (isHere && document.activeElement?.matches(AWAITING))

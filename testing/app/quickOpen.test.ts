@@ -115,6 +115,12 @@ test('who writes on behind the name of a file writes there, and in the next one 
   await open('gull', ...'High', 'Control+s');
   await expect.poll(() => saved('gull.txt')).toBe('High');
 
+  // Nor does a name that no file has lead the next one into the message.
+  await open('hull');
+  await app.waitFor('StaticText', 'No matching files');
+  await open('gull', ...'est', 'Control+s');
+  await expect.poll(() => saved('gull.txt')).toBe('Highest');
+
   // Where nothing can be written, the words go nowhere.
   await open('code', ...'Low tide', 'Enter');
   await app.waitFor('tab', 'code.bin');

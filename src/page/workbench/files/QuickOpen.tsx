@@ -12,6 +12,9 @@ import './QuickOpen.css';
 const QUICK_OPEN_LIMIT = 30;
 const DELAY_MS = 45;
 
+/** Whoever has mistyped one asks anew, and if that closed the dialog, the next name would be sent to the agent. */
+export const NAME_WITHOUT_FILE = '.quick-open-backdrop:has(input:not(:placeholder-shown)) .quick-open-notice';
+
 interface QuickOpenProps {
   open: boolean;
   /** Absolute; empty without a project. */

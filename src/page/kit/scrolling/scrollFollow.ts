@@ -11,10 +11,10 @@ const JUMP_BUTTON_THRESHOLD_PX = 200;
 const TOLERANCE = 1;
 const RESTORE_ATTEMPTS = 12;
 const RESTORE_IDLE_FRAMES = 3;
-/** Scrolling by key or scroll bar is animated; until it has rested this long, nobody knows where it leads. On a busy page it
- *  begins late, with steps too small to be seen. */
+/** Scrolling by key or scroll bar is animated; until it has rested this long, nobody knows where it leads. */
 const REST_MS = 150;
-const REST_FRAMES = 8;
+/** PageUp in a message leads up for certain, however late a busy page begins with it. */
+const LATE_START_MS = 1000;
 /** So much of the view may be room that rows have left: while more rows are coming, and afterwards. */
 const MOST_ROOM = { growing: 0.75, ended: 0.2 };
 
@@ -25,7 +25,7 @@ const INTERACTIVE =
 const OPENS_MORE = '[aria-expanded], [data-clickable]';
 const INTENT_EVENTS = ['wheel', 'touchmove', 'pointerdown', 'keydown', 'focusin'] as const;
 
-type Settling = { movedUp: boolean; until: number; frames: number };
+type Settling = { movedUp: boolean; until: number };
 /** What the reader looks at, this far below the top of the window, while the view is scrolled to there. */
 type Reading = { place: TextPlace; top: number; scrollTop: number; pressedAt: number };
 type Restore = { position: ReadingPosition; attempts: number; idleFrames: number };
@@ -53,6 +53,7 @@ export class ScrollFollow {
 
   #checkFrame = 0;
   #contentFrame = 0;
+  #restTimer: ReturnType<typeof setTimeout> | undefined;
   #stopWatching = () => {};
   #observeRows = () => {};
   /** Lies at the end of the view and keeps it from moving up when rows fold: the next rows fill the room they leave. */
@@ -101,7 +102,7 @@ export class ScrollFollow {
     const onRelease = () => {
       if (!this.#pointerIsDown) return;
       this.#pointerIsDown = false;
-      if (this.#settling) Object.assign(this.#settling, untilRested());
+      if (this.#settling) this.#settling.until = performance.now() + REST_MS;
       check();
     };
     const onClick = ({ target }: Event) => {
@@ -229,12 +230,16 @@ export class ScrollFollow {
 
   /** Whether it is clear by now where the reader's last key press or drag has led. */
   #hasSettled(container: HTMLElement, settling: Settling, movedUp: boolean) {
-    if (movedUp) Object.assign(settling, { movedUp }, untilRested());
+    const now = performance.now();
+    if (movedUp) {
+      settling.movedUp = true;
+      settling.until = Math.max(settling.until, now + REST_MS);
+    }
     // A press holds still what is read, selected or dragged.
     if (this.#pointerIsDown) return false;
-    if (performance.now() < settling.until || settling.frames > 0) {
-      settling.frames--;
-      this.#scheduleCheck();
+    if (now < settling.until) {
+      clearTimeout(this.#restTimer);
+      this.#restTimer = setTimeout(() => this.#check(), settling.until - now + 1);
       return false;
     }
     this.#settling = null;
@@ -265,7 +270,8 @@ export class ScrollFollow {
     this.#smoothTo = null;
     this.#isClosingRoom = false;
     this.#cancelRestore();
-    this.#letGo();
+    const isFromMessage = event instanceof KeyboardEvent && !event.isTrusted && event.key === 'PageUp';
+    this.#letGo(isFromMessage ? LATE_START_MS : REST_MS);
     this.#scheduleCheck();
   }
 
@@ -283,11 +289,12 @@ export class ScrollFollow {
     });
   }
 
-  #letGo() {
+  #letGo(restMs: number) {
     const wasFollowing = this.#following || this.#settling !== null;
     this.#following = false;
     const movedUp = this.#settling?.movedUp ?? false;
-    this.#settling = wasFollowing && this.#intent === 'none' ? { movedUp, ...untilRested() } : null;
+    this.#settling =
+      wasFollowing && this.#intent === 'none' ? { movedUp, until: performance.now() + restMs } : null;
   }
 
   /** Called before the frame is painted, so that nothing is seen to move while the column glides to another width. */
@@ -437,10 +444,9 @@ export class ScrollFollow {
   #cancelFrames() {
     for (const frame of [this.#checkFrame, this.#contentFrame]) cancelAnimationFrame(frame);
     this.#checkFrame = this.#contentFrame = 0;
+    clearTimeout(this.#restTimer);
   }
 }
-
-const untilRested = () => ({ until: performance.now() + REST_MS, frames: REST_FRAMES });
 
 function isUserScrollIntent(event: Event) {
   const pressesKeyOrPointer = event.type === 'keydown' || event.type === 'pointerdown';

@@ -18,7 +18,7 @@ import {
   workspaceRoot,
 } from '../../state/data/selectors.ts';
 import { useApp, useAppStore } from '../../state/app/useApp.ts';
-import { NAME_WITHOUT_FILE, QuickOpen } from '../../workbench/files/QuickOpen.tsx';
+import { emptyMistypedName, QuickOpen } from '../../workbench/files/QuickOpen.tsx';
 import { TerminalDock } from '../../workbench/terminals/TerminalDock.tsx';
 import { ClosingDialog } from '../../workbench/ClosingDialog.tsx';
 import { OvertakenFileDialog } from '../../workbench/OvertakenFileDialog.tsx';
@@ -79,15 +79,10 @@ export function AppShell() {
     flushSync(dismissOverlay);
     if (isBehind) focusTerminal();
   };
-  const toggleQuickOpen = () => {
-    const isOpen = app.get().quickOpenOpen;
-    const asksAnew = isOpen && document.querySelector(NAME_WITHOUT_FILE) !== null;
-    if (asksAnew) flushSync(() => app.set({ quickOpenOpen: false }));
-    app.set({ quickOpenOpen: asksAnew || !isOpen });
-  };
   usePaneShortcuts((action: PaneAction) => {
-    if (action === 'quickOpen') toggleQuickOpen();
-    else if (action === 'sidebar') layout.toggleSidebar();
+    if (action === 'quickOpen') {
+      if (!emptyMistypedName()) app.set({ quickOpenOpen: !app.get().quickOpenOpen });
+    } else if (action === 'sidebar') layout.toggleSidebar();
     else if (action === 'workbench' && rightShown) app.workbench.setRightPaneVisible(false);
     else if (action === 'workbench' && document.activeElement?.matches("[data-pane-toggle='right']"))
       goInto('.right-pane', app.workbench.showPanel);

@@ -12,8 +12,16 @@ import './QuickOpen.css';
 const QUICK_OPEN_LIMIT = 30;
 const DELAY_MS = 45;
 
-/** Whoever has mistyped one asks anew, and if that closed the dialog, the next name would be sent to the agent. */
-export const NAME_WITHOUT_FILE = '.quick-open-backdrop:has(input:not(:placeholder-shown)) .quick-open-notice';
+const NAME_WITHOUT_FILE = '.quick-open-backdrop:has(.quick-open-notice) input:not(:placeholder-shown)';
+
+/** Whoever has mistyped a name asks anew, and if that closed the dialog, the next name would be sent to the agent. Answers
+ *  whether there was one. The dialog stays: a web page behind it would get the keyboard for a moment, and lose keys later. */
+export function emptyMistypedName(): boolean {
+  const field = document.querySelector<HTMLInputElement>(NAME_WITHOUT_FILE);
+  field?.focus();
+  field?.select();
+  return field !== null && document.execCommand('delete');
+}
 
 interface QuickOpenProps {
   open: boolean;

@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer, type RequestListener } from 'node:http';
 import type { AddressInfo } from 'node:net';
@@ -22,9 +23,17 @@ export async function startSite(answer: RequestListener, wantedPort = 0) {
 
 export type Site = Awaited<ReturnType<typeof startSite>>;
 
-/** A port of this computer that was free a moment ago. */
+/** A free port of this computer. Whoever asks for just any port gets one above these, so that no other test takes it
+ *  meanwhile. */
 export async function freePort(): Promise<number> {
-  const { port, stop } = await startSite(() => {});
-  await stop();
-  return port;
+  for (;;) {
+    const port = randomInt(20_000, 32_000);
+    try {
+      const { stop } = await startSite(() => {}, port);
+      await stop();
+      return port;
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error;
+    }
+  }
 }

@@ -333,6 +333,21 @@ test('a terminal that comes late leaves the keyboard to whoever has gone elsewhe
   await expect.poll(() => message(app)).toBe('To');
 });
 
+test('who leaves a panel gets back into the terminal that they asked for before, also when it has come meanwhile', async () => {
+  const app = await openHarbour();
+  await app.resize(500, 720);
+  const release = await holdTerminals(app);
+  for (const key of ['Control+`', 'Control+Alt+b']) await app.press(key);
+  await app.waitUntil(() => document.activeElement!.closest('.right-pane') !== null);
+  await release();
+  await expect.poll(() => shown(app)).toMatch(/[$#] /);
+  await app.press('Control+Alt+b');
+  await write(app, 'echo $((6*7))');
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toContain('42');
+  expect(await message(app)).toBe('');
+});
+
 test('a command for a terminal that can’t start goes nowhere, neither to the agent nor to the next one', async () => {
   const { url: backendUrl } = await serviceForTest();
   const app = await sharedApp({ backendUrl });

@@ -1,4 +1,5 @@
 import { untilWordEnds } from './lastInput.ts';
+import { passOnPlace } from './lastPlaces.ts';
 
 /** A character that was typed, text that was pasted, or a key that does more than to write. */
 export type TypedAhead = string | KeyboardEvent;
@@ -51,13 +52,15 @@ export class KeysAhead {
     if (this.#field) this.#field.value = '';
   }
 
-  /** `receive` gets what was written, if anybody has waited; `focus` is called unless they have gone elsewhere. */
-  async handOver(receive: (typed: TypedAhead[]) => void, focus: () => void) {
+  /** `receive` gets what was written, if anybody has waited; `focus` is called unless they have gone elsewhere, whose way
+   *  back leads to `place`. */
+  async handOver(receive: (typed: TypedAhead[]) => void, focus: () => void, place?: HTMLElement) {
     await untilWordEnds();
     const field = this.#field;
     if (!field) return;
     receive(this.typed);
     if (document.activeElement === field) focus();
+    else if (place) passOnPlace(field, place);
     this.#remove();
   }
 

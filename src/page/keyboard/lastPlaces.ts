@@ -36,6 +36,11 @@ export const wasLastIn = (pane: Element) => [...lastInPane.keys()].at(-1) === pa
 export const placeBefore = (pane: Element) =>
   [...lastInPane].findLast(([other]) => other !== pane && !other.closest('[inert]'))?.[1];
 
+/** Whoever was in the first one, which goes, is in the other, which comes in its place. */
+export function passOnPlace(gone: HTMLElement, next: HTMLElement) {
+  for (const [pane, place] of lastInPane) if (place === gone) lastInPane.set(pane, next);
+}
+
 /** Where somebody writes, also while a menu or a dialog is open above. */
 export const lastPlace = () => [...lastInPane.values()].at(-1);
 

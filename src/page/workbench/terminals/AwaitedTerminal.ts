@@ -34,6 +34,7 @@ export class AwaitedTerminal {
     await this.#keys.handOver(
       typed => surface.type(commandsIn(typed)),
       () => surface.focus(),
+      surface.field,
     );
   }
 }

@@ -153,6 +153,11 @@ export class TerminalSurface {
     this.#widget.clear();
   }
 
+  /** Has the keyboard while somebody writes there. */
+  get field(): HTMLElement {
+    return this.#widget.textarea!;
+  }
+
   focus() {
     this.#widget.focus();
   }

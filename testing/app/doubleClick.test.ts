@@ -4,6 +4,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, onTestFinished, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
+import { pressTime } from '../driver/surface.ts';
 import { repositoryWith } from '../gitRepository.ts';
 import { openFolder, openProject, projectFolder, sendMessage } from '../openProject.ts';
 import { serviceForTest } from '../service/forTests.ts';
@@ -25,8 +26,9 @@ async function pressTwice(app: RunningApp, selector: string, moveWindow?: () => 
     const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect();
     return { x: x + width / 2, y: y + height / 2, button: 'left' };
   }, selector);
+  const start = Date.now();
   for (const count of [1, 2]) {
-    const press = { ...place, clickCount: moveWindow ? 1 : count };
+    const press = { ...place, clickCount: moveWindow ? 1 : count, timestamp: pressTime(start, count) };
     for (const type of ['mousePressed', 'mouseReleased'])
       await app.session.send('Input.dispatchMouseEvent', { type, ...press });
     await sleep(150);

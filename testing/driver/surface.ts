@@ -29,6 +29,11 @@ export interface Found {
 type Element = { found: Found; backendNodeId: number };
 type Point = { x: number; y: number };
 
+/** So long a hand takes between the presses of a double click. */
+const HAND_MS = 150;
+/** When the mouse was pressed for that time in a row, as the page hears it: a busy computer would make single clicks of them. */
+export const pressTime = (start: number, clickCount: number) => (start + HAND_MS * (clickCount - 1)) / 1000;
+
 /** Not there yet; worth another look until the time is up. */
 class NotYetError extends Error {}
 
@@ -105,11 +110,13 @@ export class Surface {
   async click(role: string, name?: Name, options: ClickOptions = {}): Promise<void> {
     const { button = 'left', count = 1 } = options;
     const point = await this.#pointAt(`Clicking ${describe(role, name)}`, role, name, options);
+    const start = Date.now();
     for (let clickCount = 1; clickCount <= count; clickCount++) {
-      // As long as a hand takes; what the press before has changed is there by then.
-      if (clickCount > 1) await sleep(150);
-      await this.#mouse('mousePressed', point, { button, clickCount });
-      await this.#mouse('mouseReleased', point, { button, clickCount });
+      // What the press before has changed is there by then.
+      if (clickCount > 1) await sleep(HAND_MS);
+      const press = { button, clickCount, timestamp: pressTime(start, clickCount) };
+      await this.#mouse('mousePressed', point, press);
+      await this.#mouse('mouseReleased', point, press);
     }
   }
 

@@ -333,20 +333,26 @@ test('a terminal that comes late leaves the keyboard to whoever has gone elsewhe
   await expect.poll(() => message(app)).toBe('To');
 });
 
-test('who leaves a panel gets back into the terminal that they asked for before, also when it has come meanwhile', async () => {
-  const app = await openHarbour();
-  await app.resize(500, 720);
-  const release = await holdTerminals(app);
-  for (const key of ['Control+`', 'Control+Alt+b']) await app.press(key);
-  await app.waitUntil(() => document.activeElement!.closest('.right-pane') !== null);
-  await release();
-  await expect.poll(() => shown(app)).toMatch(/[$#] /);
-  await app.press('Control+Alt+b');
-  await write(app, 'echo $((6*7))');
-  await app.press('Enter');
-  await expect.poll(() => shown(app)).toContain('42');
-  expect(await message(app)).toBe('');
-});
+test.each([
+  ['a panel', 'Control+Alt+b', '.right-pane', 'Control+Alt+b'],
+  ['a dialog', 'Control+p', 'dialog', 'Escape'],
+])(
+  'who leaves %s gets back into the terminal that they asked for before, also when it has come meanwhile',
+  async (_, enter, place, leave) => {
+    const app = await openHarbour();
+    await app.resize(500, 720);
+    const release = await holdTerminals(app);
+    for (const key of ['Control+`', enter]) await app.press(key);
+    await app.waitUntil(place => document.activeElement!.closest(place) !== null, place);
+    await release();
+    await expect.poll(() => shown(app)).toMatch(/[$#] /);
+    await app.press(leave);
+    await write(app, 'echo $((6*7))');
+    await app.press('Enter');
+    await expect.poll(() => shown(app)).toContain('42');
+    expect(await message(app)).toBe('');
+  },
+);
 
 test('a command for a terminal that can’t start goes nowhere, neither to the agent nor to the next one', async () => {
   const { url: backendUrl } = await serviceForTest();

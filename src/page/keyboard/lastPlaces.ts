@@ -36,10 +36,16 @@ export const wasLastIn = (pane: Element) => [...lastInPane.keys()].at(-1) === pa
 export const placeBefore = (pane: Element) =>
   [...lastInPane].findLast(([other]) => other !== pane && !other.closest('[inert]'))?.[1];
 
+const successors = new WeakMap<Element, HTMLElement>();
+
 /** Whoever was in the first one, which goes, is in the other, which comes in its place. */
 export function passOnPlace(gone: HTMLElement, next: HTMLElement) {
+  successors.set(gone, next);
   for (const [pane, place] of lastInPane) if (place === gone) lastInPane.set(pane, next);
 }
+
+/** This, or what has come in its place since. */
+export const placeNow = (place: Element | null) => (place && successors.get(place)) ?? place;
 
 /** Where somebody writes, also while a menu or a dialog is open above. */
 export const lastPlace = () => [...lastInPane.values()].at(-1);

@@ -1,17 +1,19 @@
 import { awaitBehindDialog } from '../../keyboard/awaitedPlace.ts';
+import { placeNow } from '../../keyboard/lastPlaces.ts';
 import { AWAITING } from '../../keyboard/places.ts';
 import { focusedBefore } from '../../keyboard/pressInPassing.ts';
 
 /** Shows the dialog above everything. The answered function closes it and gives the focus back, or answers false when what
  *  had it is gone. */
 export function showModal(dialog: HTMLDialogElement): () => boolean {
-  const before = focusedBefore();
+  const focused = focusedBefore();
   // The browser would give the focus back without the caret, so that what is typed next goes nowhere.
-  if (before instanceof HTMLElement) before.blur();
+  if (focused instanceof HTMLElement) focused.blur();
   dialog.showModal();
   return () => {
     const isAwaiting = document.activeElement?.matches(AWAITING);
     dialog.close();
+    const before = placeNow(focused);
     if (isAwaiting && awaitBehindDialog(before)) return true;
     if (!before?.isConnected) return false;
     if (before instanceof HTMLElement) before.focus({ preventScroll: true });

@@ -5,6 +5,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { appForTest, sharedApp } from '../appForTest.ts';
 import { GALLERY, type RunningApp, type Surface } from '../driver.ts';
+import { pressTime } from '../driver/surface.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { startHttpsServer } from '../httpsServer.ts';
 import { openProject } from '../openProject.ts';
@@ -83,6 +84,8 @@ async function pressLinkTo(path: string) {
   await go(app, `${address}/start`);
   await app.waitFor('tab', /^Page \/start/);
   const page = await app.guest();
+  // Its title comes before its text.
+  await page.waitFor('link', 'elsewhere');
   await page.evaluate(`document.querySelector('[target]').href = '${path}'`);
   await page.click('link', 'elsewhere');
   await app.waitUntil(() => document.activeElement === document.querySelectorAll('orvanteel-guest')[1]);
@@ -354,8 +357,8 @@ test('an element that was picked by a double click is described, and leads to th
     const { x, y } = document.querySelector('orvanteel-guest')!.getBoundingClientRect();
     return [x + 9, y + 9];
   });
-  const mouse = (type: string, clickCount = 0) =>
-    app.session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', clickCount });
+  const mouse = (type: string, press = {}) =>
+    app.session.send('Input.dispatchMouseEvent', { type, x, y, button: 'left', ...press });
   // Just pressed, the button's panel keeps the mouse from the page.
   await page.evaluate(`void addEventListener('mousemove', () => (globalThis.hasMouse = true))`);
   await expect.poll(() => mouse('mouseMoved').then(() => page.evaluate('globalThis.hasMouse'))).toBe(true);
@@ -365,9 +368,11 @@ test('an element that was picked by a double click is described, and leads to th
     (globalThis as any).setTimeout = (fn: () => void, ms?: number, ...args: []) =>
       setTimeout(fn, ms === 500 ? 30_000 : ms, ...args);
   });
+  const start = Date.now();
   for (const clickCount of [1, 2]) {
-    await mouse('mousePressed', clickCount);
-    await mouse('mouseReleased', clickCount);
+    const press = { clickCount, timestamp: pressTime(start, clickCount) };
+    await mouse('mousePressed', press);
+    await mouse('mouseReleased', press);
     await app.waitUntil(() => document.querySelector('[aria-label="Describe the change"]') !== null);
   }
   await app.waitUntil(() => document.hasFocus() && document.activeElement!.localName === 'textarea');

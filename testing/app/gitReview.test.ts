@@ -131,6 +131,8 @@ test('a conflict with a deletion says so, and what becomes of the file', async (
   await show();
   const isTold = (text: string) => app.waitUntil(text => document.body.innerText.includes(text), text);
   await isTold('The other side has deleted this file, and you have changed it. “Mark as resolved” keeps it');
+  // The next file stands still then.
+  await app.waitUntil(() => document.querySelector('.git-diff-loading') === null);
   await app.within('region', 'b.ts').click('button', 'b.ts');
   await isTold('You have deleted this file, and the other side has changed it. “Mark as resolved” keeps it');
 });

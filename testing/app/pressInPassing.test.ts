@@ -361,8 +361,10 @@ test('a dialog that is opened from a web page has the keyboard, and gives it bac
   await expect.poll(written).toBe('a');
   await app.click('button', 'Open Folder');
   await app.waitFor('dialog', 'Open repository');
+  const filter = () => app.findAll('combobox', 'Filter folders');
+  await expect.poll(filter).toMatchObject([{ focused: true }]);
   await write(app, 'b');
-  await expect.poll(() => app.findAll('combobox', 'Filter folders')).toMatchObject([{ value: 'b' }]);
+  await expect.poll(filter).toMatchObject([{ value: 'b' }]);
   // The first one empties the filter.
   for (let i = 0; i < 2; i++) await app.press('Escape');
   await app.waitForGone('dialog', 'Open repository');
@@ -371,6 +373,7 @@ test('a dialog that is opened from a web page has the keyboard, and gives it bac
   await app.click('button', /^Where is the wind/, { button: 'right' });
   await app.click('menuitem', 'Rename');
   await app.waitFor('dialog', 'Rename conversation');
+  await app.waitUntil(() => document.hasFocus() && document.activeElement!.closest('dialog') !== null);
   await write(app, 'The wind');
   await app.press('Enter');
   await app.waitFor('button', 'The wind');

@@ -34,21 +34,19 @@ export const wasLastIn = (pane: Element) => [...lastInPane.keys()].at(-1) === pa
 
 /** Where the focus was before it came into this pane. What is hidden or covered by now can't have it. */
 export const placeBefore = (pane: Element) =>
-  [...lastInPane].findLast(([other]) => other !== pane && !other.closest('[inert]'))?.[1];
-
-const successors = new WeakMap<Element, HTMLElement>();
-
-/** Whoever was in the first one, which goes, is in the other, which comes in its place. */
-export function passOnPlace(gone: HTMLElement, next: HTMLElement) {
-  successors.set(gone, next);
-  for (const [pane, place] of lastInPane) if (place === gone) lastInPane.set(pane, next);
-}
-
-/** This, or what has come in its place since. */
-export const placeNow = (place: Element | null) => (place && successors.get(place)) ?? place;
+  placeNow([...lastInPane].findLast(([other]) => other !== pane && !other.closest('[inert]'))?.[1]);
 
 /** Where somebody writes, also while a menu or a dialog is open above. */
-export const lastPlace = () => [...lastInPane.values()].at(-1);
+export const lastPlace = () => placeNow([...lastInPane.values()].at(-1));
+
+/** By what has had the keyboard until they could take it. */
+const successors = new WeakMap<Element, HTMLElement>();
+export const passOnPlace = (gone: Element, next: HTMLElement) => void successors.set(gone, next);
+
+/** This, or what has come in its place since. */
+export function placeNow<Place extends Element | null | undefined>(place: Place): Place | HTMLElement {
+  return (place && successors.get(place)) ?? place;
+}
 
 /** Whether somebody writes in what this tab shows. */
 export function isWritingIn(tabId: string): boolean {

@@ -9,6 +9,7 @@ import { pressTime } from '../driver/surface.ts';
 import { folderForTest } from '../folderForTest.ts';
 import { startHttpsServer } from '../httpsServer.ts';
 import { openProject } from '../openProject.ts';
+import { giveTimeForSecondPress } from '../secondPress.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { freePort, startSite, type Site } from '../site.ts';
 
@@ -362,12 +363,7 @@ test('an element that was picked by a double click is described, and leads to th
   // Just pressed, the button's panel keeps the mouse from the page.
   await page.evaluate(`void addEventListener('mousemove', () => (globalThis.hasMouse = true))`);
   await expect.poll(() => mouse('mouseMoved').then(() => page.evaluate('globalThis.hasMouse'))).toBe(true);
-  // Half a second later, the next press is none of a double click; a busy computer takes longer than any hand.
-  await app.evaluate(() => {
-    const { setTimeout } = globalThis;
-    (globalThis as any).setTimeout = (fn: () => void, ms?: number, ...args: []) =>
-      setTimeout(fn, ms === 500 ? 30_000 : ms, ...args);
-  });
+  await giveTimeForSecondPress(app);
   const start = Date.now();
   for (const clickCount of [1, 2]) {
     const press = { clickCount, timestamp: pressTime(start, clickCount) };

@@ -7,6 +7,7 @@ import type { RunningApp } from '../driver.ts';
 import { pressTime } from '../driver/surface.ts';
 import { repositoryWith } from '../gitRepository.ts';
 import { openFolder, openProject, projectFolder, sendMessage } from '../openProject.ts';
+import { giveTimeForSecondPress } from '../secondPress.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { startSite } from '../site.ts';
 
@@ -183,6 +184,7 @@ test('a web page below a menu hears nothing of a double click in there, but of t
   const page = await app.guest();
   await app.click('textbox', /^Message/);
   await app.click('button', 'More browser actions');
+  await giveTimeForSecondPress(app);
   await app.click('menuitem', 'Copy URL', { count: 3 });
   await app.press('a');
   await expect.poll(() => app.text('textbox', /^Message/)).toBe('a');

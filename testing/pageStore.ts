@@ -192,6 +192,7 @@ class FakeDesktop {
     const models = [{ value: 'auto', label: 'Auto', supportsImages: true, maxImages: 2 }];
     const times = { createdAt: '', updatedAt: '', lastOpenedAt: '' };
     return {
+      startedAt: Date.now(),
       auth: { signedIn: true },
       backend: { healthy: true, bootstrap: { models }, models },
       config: {

@@ -48,6 +48,7 @@ export class BootstrapBuilder {
       this.#loadRepositories(),
     ]);
     return {
+      startedAt: performance.timeOrigin,
       config: { backendUrl, defaultModel, defaultMode: normalizeMode(defaultMode), autoApprove },
       auth,
       backend: { ...backend, models: await getEnabledChatModels(backend.models, activeWorkspace) },

@@ -74,6 +74,8 @@ export interface RepositoryGroup extends RepositoryRecord {
 
 /** What the page asks for first. */
 export interface DesktopBootstrap extends BackendState {
+  /** When the application was started, in milliseconds. */
+  startedAt: number;
   config: { backendUrl: string; defaultModel: string; defaultMode: ChatMode; autoApprove: unknown };
   repositories: RepositoryGroup[];
   activeSessionId?: string;

@@ -193,8 +193,15 @@ export class MessageQueue {
     if (!conversation || isCurrentBusy(state) || currentRecord(state).queueHold) return;
     const { messageQueue } = conversation;
     const wanted = messageQueue.find(({ id }) => id === state.queueSendNowPendingId);
+    if (!wanted && this.#isOfEarlierStart(conversation)) return;
     const next = wanted ?? messageQueue.find(message => !this.#isHeldByLogOut(message));
     if (next) this.#send(conversation, next);
+  }
+
+  /** Days may have passed, and whoever opens the conversation may only want to look: all waits until they send something. */
+  #isOfEarlierStart({ id, messageQueue }: Conversation) {
+    const { startedAt = 0 } = this.#app.get().appState ?? {};
+    return !this.#app.recordOf(id).hasStarted && messageQueue.every(({ createdAt }) => createdAt < startedAt);
   }
 
   #isHeldByLogOut({ createdAt }: QueuedMessage) {

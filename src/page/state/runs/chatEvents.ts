@@ -210,7 +210,7 @@ export class ChatEvents {
         isComplete: false,
       },
       // The end of a background command answers nobody yet.
-      ...(!continuation && { error: undefined, errorText: undefined }),
+      ...(!continuation && { hasStarted: true, error: undefined, errorText: undefined }),
       ...(isOwn && { contextUsage: undefined }),
     });
     this.#app.submissions.confirmSubmission(id);

@@ -1111,6 +1111,29 @@ test('how far a turn had come is stored when the page ends, and shown unless the
   expect([desktop.sent('startChat').length, queued(app)]).toEqual([1, ['two']]);
 });
 
+test.each([
+  ['a message', (app: AppStore) => app.runs.sendFromComposer('four'), ['one', 'two', 'three', 'four']],
+  ['"Send now"', (app: AppStore) => app.queue.sendQueuedMessageNow('two'), ['two', 'one', 'three']],
+])(
+  'what waits since before a start is sent by no look at it, but in order after %s',
+  async (_, send, sent) => {
+    const messageQueue = ['one', 'two', 'three'].map(text => ({ ...edited(text), id: text, createdAt: 1 }));
+    const turnFailure = { message: 'Overloaded.', retryable: true };
+    const { app, desktop } = await openPage([{ id: 'a', ...earlier, turnFailure, messageQueue }]);
+    app.runs.dismissError();
+    await settled();
+    expect(desktop.sent('startChat')).toEqual([]);
+    send(app);
+    for (const _ of sent) {
+      await settled();
+      const run = answerRun(desktop, 'a');
+      run.begin();
+      run.complete('Done.');
+    }
+    expect(desktop.sent('startChat').map(({ text }) => text)).toEqual(sent);
+  },
+);
+
 test('a mode chosen while a reply is about to begin is stored again behind the one that it begins with', async () => {
   const { app, desktop } = await openPage([{ id: 'a', ...earlier }]);
   app.runs.sendFromComposer('one');

@@ -25,7 +25,7 @@ export function answerForRepositories(channels: Platform['channels']) {
   channels.handle('desktop:commit-git-changes', (_from, { workspaceRoot, ...commit }) =>
     commitGitChanges(workspaceRoot, commit),
   );
-  channels.handle('desktop:sync-git-branch', (_from, { workspaceRoot, action }) =>
-    syncGitBranch(workspaceRoot, action),
+  channels.handle('desktop:sync-git-branch', (_from, { workspaceRoot, action, branch }) =>
+    syncGitBranch(workspaceRoot, action, undefined, branch),
   );
 }

@@ -161,7 +161,7 @@ export function workspaceRequests(
       const workspaceRoot = rootOf(input);
       const message = typeof input.message === 'string' ? input.message : '';
       const listedPaths = input.listedPaths === undefined ? undefined : pathsOf(input.listedPaths);
-      const commit = { message, stageAll: Boolean(input.stageAll), listedPaths };
+      const commit = { message, branch: branchOf(input), stageAll: Boolean(input.stageAll), listedPaths };
       const result = await whileStoppable('commit', workspaceRoot, signal =>
         commitGitChanges(workspaceRoot, commit, signal),
       );
@@ -181,7 +181,7 @@ export function workspaceRequests(
       }
       const workspaceRoot = rootOf(input);
       const result = await whileStoppable('sync', workspaceRoot, signal =>
-        syncGitBranch(workspaceRoot, input.action, signal),
+        syncGitBranch(workspaceRoot, input.action, signal, branchOf(input)),
       );
       if (input.action === 'pull') manyFilesChanged(workspaceRoot);
       return result;
@@ -194,6 +194,10 @@ function rootOf({ workspaceRoot }: { workspaceRoot?: unknown }): string {
   if (typeof workspaceRoot !== 'string' || !workspaceRoot.trim())
     throw new Error('Workspace root is required.');
   return workspaceRoot;
+}
+
+function branchOf({ branch }: { branch?: unknown }): string | undefined {
+  return typeof branch === 'string' ? branch : undefined;
 }
 
 function selectedFilesOf(paths: unknown): string[] {

@@ -295,11 +295,15 @@ export interface WorkspaceRequests {
       ending?: GitOperation;
     }>,
   ): Promise<GitChangesSnapshot>;
-  /** With `stageAll` it takes all changes of the workspace; with `listedPaths`, too, only those of them. */
+  /**
+   * With `stageAll` it takes all changes of the workspace; with `listedPaths`, too, only those of them. Once another than the
+   * shown `branch` is checked out, it does nothing; that one is empty for a detached HEAD.
+   */
   commitGitChanges(
-    input: InWorkspace<{ message: string; stageAll?: boolean; listedPaths?: string[] }>,
+    input: InWorkspace<{ message: string; branch?: string; stageAll?: boolean; listedPaths?: string[] }>,
   ): Promise<GitActionResult>;
-  syncGitBranch(input: InWorkspace<{ action: GitSyncAction }>): Promise<GitActionResult>;
+  /** The same holds for `branch`, except when it fetches. */
+  syncGitBranch(input: InWorkspace<{ action: GitSyncAction; branch?: string }>): Promise<GitActionResult>;
   /** Ends the commit or the sync that is under way; that one answers how far it came. */
   stopGitWork(input: InWorkspace<{ work: 'commit' | 'sync' }>): Promise<void>;
 }

@@ -292,6 +292,53 @@ test('a commit of everything takes what was listed, and leaves what has come sin
   expect(sh('git status --short')).toBe(`${late}?? late\n`);
 });
 
+test('nothing is committed or sent once another branch is checked out than the one that was shown', async () => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  sh(`
+    git init -q --bare ../remote; git remote add origin ../remote; git push -qu origin main
+    git switch -qc draft; git commit -q --allow-empty -m Draft; git config push.default current; echo 2 > a`);
+  const state = () => sh('git for-each-ref; git status --short');
+  const before = state();
+  const actions = {
+    commit: (branch: string) => commitGitChanges(root, { message: 'x', branch, stageAll: true }),
+    push: (branch: string) => syncGitBranch(root, 'push', undefined, branch),
+    publish: (branch: string) => syncGitBranch(root, 'publish', undefined, branch),
+    pull: (branch: string) => syncGitBranch(root, 'pull', undefined, branch),
+  };
+  for (const act of Object.values(actions)) {
+    expect(await act('main')).toMatchObject({
+      error: '“draft” is checked out now, and no longer “main”. Nothing was done.',
+      changes: { currentBranch: 'draft' },
+    });
+  }
+  sh('git switch -q --detach');
+  expect((await actions.commit('draft')).error).toMatch(/^No branch is checked out any more/);
+  expect(state()).toBe(before);
+  expect(await actions.commit('')).toMatchObject({ ok: true });
+  expect(await syncGitBranch(root, 'fetch', undefined, 'main')).toMatchObject({ ok: true });
+});
+
+test.each([
+  ['switches the branch', 'git switch -q draft', '“draft” is checked out now'],
+  ['commits', 'echo 3 > b; git commit -qm Theirs b', 'Somebody else has just committed.'],
+])('who %s while all is staged for a commit loses nothing by it', async (_what, script, reason) => {
+  const { home, root, sh } = await repositoryWith({ a: '1\n', b: '1\n' });
+  sh('git switch -qc draft; echo 2 > b; git commit -qam Draft; git switch -q main; echo 2 > a');
+  // Once everything is staged, the others come in between.
+  await writeFile(
+    join(home, 'git'),
+    `#!/bin/sh
+PATH="\${PATH#*:}"
+git "$@" || exit
+case "$*" in *"add --all"*) ${script};; esac`,
+    { mode: 0o755 },
+  );
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`);
+  const commit = { message: 'x', branch: 'main', stageAll: true, listedPaths: ['a'] };
+  expect((await commitGitChanges(root, commit)).error).toContain(reason);
+  expect(sh('git status --short')).toBe(' M a\n');
+});
+
 test.each(['--merge', '--apply'])(
   'in a rebase with %s, a commit keeps the author of the one it stands for, and another is the user’s',
   async backend => {

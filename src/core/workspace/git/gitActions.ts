@@ -13,7 +13,7 @@ import { isMissingFileError } from '../../storage/files/fileErrors.ts';
 import { inFileOrder } from '../../storage/files/fileOrder.ts';
 import { someAtOnce } from '../../storage/files/someAtOnce.ts';
 import { tryFiltersOf } from './filteredFiles.ts';
-import { BRANCH_NAME, findOperation, getGitChanges } from './gitChanges.ts';
+import { BRANCH_NAME, findCurrentBranch, findOperation, getGitChanges } from './gitChanges.ts';
 import {
   findRepositoryRoot,
   findWorkspacePrefix,
@@ -198,6 +198,8 @@ async function isThere(root: string, path: string): Promise<boolean> {
 
 interface Commit {
   message: string;
+  /** Where it is to go, empty for a detached HEAD. */
+  branch?: string;
   /** First adds every change of the workspace to the index. */
   stageAll: boolean;
   /** Those that the user has seen. What another program has written since stays out. */
@@ -207,7 +209,7 @@ interface Commit {
 /** Commits the whole index. */
 export async function commitGitChanges(
   workspaceRoot: string,
-  { message, stageAll, listedPaths }: Commit,
+  { message, branch, stageAll, listedPaths }: Commit,
   signal?: AbortSignal,
 ): Promise<GitActionResult> {
   const text = message.trim();
@@ -224,7 +226,11 @@ export async function commitGitChanges(
     // Staged, its marks of both sides would count as the user's own text; unstaged, git refuses in words for the shell.
     return failed(`“${conflict}” has conflicts. Mark it as resolved before you commit.`);
   }
+  const switched = await findSwitch(root, branch);
+  if (switched) return failed(switched);
+  const head = await readHead(root);
   let unstageAll = async () => {};
+  let unstageWhatHasMoved = async () => {};
   if (stageAll) {
     // What may be staged already: a hook can refuse the commit.
     const before = await runGit(root, ['write-tree', '--missing-ok'], 'change');
@@ -250,13 +256,21 @@ export async function commitGitChanges(
       throwIfFailed(await runGitOnManyPaths(root, args, marked, 'change'), 'Failed to unstage the changes.');
     };
     unstageAll = () => unstageAgain(staged.paths);
+    // What has come with another commit differs from the tree, too, and would be taken back.
+    unstageWhatHasMoved = async () =>
+      (await IndexRecords.ofTree(root)).only(staged.paths).putIntoIndex('Failed to unstage the changes.');
     if (listedPaths) {
       const listed = new Set(listedPaths.map(path => joinGitPath(prefix, withoutSlash(path))));
       await unstageAgain(staged.within([workspace]).filter(path => !listed.has(path)));
     }
   }
-  const head = await readHead(root);
   const args = ['commit', ...(await authorOfRebasedCommit(root, head)), '--message', text];
+  const hasMoved = (await readHead(root)) !== head;
+  const switchedSince = await findSwitch(root, branch);
+  if (hasMoved || switchedSince) {
+    await unstageWhatHasMoved();
+    return failed(switchedSince || 'Somebody else has just committed. Nothing was done.');
+  }
   const commit = await runGit(root, args, 'change', { signal });
   if (commit.code !== 0) {
     const isHeadSame = (await readHead(root)) === head;
@@ -307,20 +321,37 @@ async function readHead(root: string): Promise<string> {
   return (await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD'])).stdout.trim();
 }
 
+/** Agents and scripts switch branches at any time. Why nothing may be done once another than the shown one is checked out. */
+async function findSwitch(root: string, shownBranch?: string): Promise<string> {
+  const branch = await findCurrentBranch(root);
+  if (shownBranch === undefined || branch === shownBranch) return '';
+  const change = branch ? `“${branch}” is checked out now` : 'No branch is checked out any more';
+  return `${change}${shownBranch && `, and no longer “${shownBranch}”`}. Nothing was done.`;
+}
+
 export async function syncGitBranch(
   workspaceRoot: string,
   action: GitSyncAction,
   signal?: AbortSignal,
+  /** That it is about, empty for a detached HEAD. */
+  branch?: string,
 ): Promise<GitActionResult> {
   const root = await findRepositoryRoot(workspaceRoot);
-  const result = await startSync(root, action, signal);
+  const switched = action !== 'fetch' && (await findSwitch(root, branch));
+  if (switched) return { ok: false, error: switched, ...(await changesAfterwards(workspaceRoot)) };
+  const result = await startSync(root, action, branch, signal);
   const after = await changesAfterwards(workspaceRoot);
   if (result.code === 0) return { ok: true, ...after };
   return { ok: false, error: syncError(action, result, after.changes, signal), ...after };
 }
 
-function startSync(root: string, action: GitSyncAction, signal?: AbortSignal): Promise<GitRunResult> {
-  if (action === 'pull') return pull(root, signal);
+function startSync(
+  root: string,
+  action: GitSyncAction,
+  branch?: string,
+  signal?: AbortSignal,
+): Promise<GitRunResult> {
+  if (action === 'pull') return pull(root, branch, signal);
   if (action === 'publish') return publish(root, signal);
   return runGit(root, action === 'fetch' ? ['fetch', '--prune'] : ['push'], 'sync', { signal });
 }
@@ -347,7 +378,7 @@ function syncError(
  * Git's own pull lets the new files of others replace ignored ones of the same name; merging can refuse that. The update of
  * the files can't be stopped, only the work with the network before it and a hook after it.
  */
-async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
+async function pull(root: string, branch?: string, signal?: AbortSignal): Promise<GitRunResult> {
   const upstream = await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}']);
   // Git explains what is missing.
   if (upstream.code !== 0) return runGit(root, ['pull', '--ff-only'], 'sync', { signal });
@@ -355,7 +386,8 @@ async function pull(root: string, signal?: AbortSignal): Promise<GitRunResult> {
   if (fetched.code !== 0) return fetched;
   // An agent's edit that is under way would else undo what has just come.
   return inFileOrder(root, async () => {
-    if (signal?.aborted) return { ...fetched, code: 1 };
+    const switched = await findSwitch(root, branch);
+    if (switched || signal?.aborted) return { ...fetched, stderr: switched, code: 1 };
     const recurses = await runGit(root, ['config', '--type=bool', '--get', 'submodule.recurse']);
     if (recurses.stdout.trim() !== 'true') return fastForward(root, signal);
     const changed = await runGit(root, ['diff-files', '--name-only', '--ignore-submodules=dirty', '-z']);

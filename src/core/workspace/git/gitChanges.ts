@@ -63,21 +63,28 @@ export async function getGitChanges(
   if (prefix instanceof Error) throw prefix;
 
   const git = (...args: string[]) => runGit(repositoryRoot, args);
-  const [[status, stagedCounts, unstagedCounts], gitFolder, current, refs, remoteHead, upstream, staged] =
-    await Promise.all([
-      filesRead,
-      git('rev-parse', '--absolute-git-dir'),
-      git('branch', '--show-current'),
-      git(
-        'for-each-ref',
-        '--sort=-committerdate',
-        `--format=${BRANCH_NAME}%09%(committerdate:unix)`,
-        'refs/heads',
-      ),
-      git('symbolic-ref', '--quiet', '--short', 'refs/remotes/origin/HEAD'),
-      git('rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'),
-      prefix && git('diff', '--cached', '--name-only', '-z'),
-    ]);
+  const [
+    [status, stagedCounts, unstagedCounts],
+    gitFolder,
+    currentBranch,
+    refs,
+    remoteHead,
+    upstream,
+    staged,
+  ] = await Promise.all([
+    filesRead,
+    git('rev-parse', '--absolute-git-dir'),
+    findCurrentBranch(repositoryRoot),
+    git(
+      'for-each-ref',
+      '--sort=-committerdate',
+      `--format=${BRANCH_NAME}%09%(committerdate:unix)`,
+      'refs/heads',
+    ),
+    git('symbolic-ref', '--quiet', '--short', 'refs/remotes/origin/HEAD'),
+    git('rev-parse', '--abbrev-ref', '--symbolic-full-name', '@{upstream}'),
+    prefix && git('diff', '--cached', '--name-only', '-z'),
+  ]);
   throwIfFailed(status, 'Failed to read Git changes.');
 
   let entries = parseGitStatus(
@@ -88,7 +95,6 @@ export async function getGitChanges(
   );
   if (status.isUnfiltered) entries = await withoutSeemingChanges(folder, entries);
   await addOldPathsOfConflicts(repositoryRoot, prefix, entries);
-  const currentBranch = outputOf(current).trim();
   const upstreamBranch = outputOf(upstream).trim();
   const [distance] = await Promise.all([
     upstreamBranch && git('rev-list', '--left-right', '--count', `HEAD...${upstreamBranch}`),
@@ -121,6 +127,11 @@ export async function getGitChanges(
     entries,
     ...(stagedElsewhere > 0 && { stagedElsewhere }),
   };
+}
+
+/** Empty on a detached HEAD. */
+export async function findCurrentBranch(root: string): Promise<string> {
+  return outputOf(await runGit(root, ['branch', '--show-current'])).trim();
 }
 
 /** Git has no command that tells it to programs. */

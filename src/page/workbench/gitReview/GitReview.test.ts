@@ -99,6 +99,19 @@ test('a reading from before an action is dropped and done again', async () => {
   expect(waitingNames()).not.toContain('getGitChanges');
 });
 
+test('a commit is for the branch that was shown when it was pressed', async () => {
+  const { review, answer } = openReview();
+  void review.load();
+  await answer('getGitChanges', { ...snapshot({ a: ' M' }), currentBranch: 'main' });
+  review.setCommitMessage('Now');
+  review.updateIndex('stage', ['a']);
+  void review.commit();
+  await answer('updateGitIndex', { ...snapshot({ a: 'M ' }), currentBranch: 'draft' });
+  expect(await answer('commitGitChanges', { ok: false })).toMatchObject({ branch: 'main' });
+  void review.sync('push');
+  expect(await answer('syncGitBranch', { ok: true })).toMatchObject({ branch: 'draft' });
+});
+
 test.each([
   ['the file that is being staged', ' M', 'stage', 'M ', false],
   ['all files when none is staged', ' M', null, ' M', true],

@@ -436,6 +436,7 @@ export class GitReview extends Store<GitReviewState> {
 
   readonly commit = async () => {
     const { commitMessage: message, busy } = this.get();
+    const branch = this.#shownBranch;
     if (!message.trim() || busy.has('committing')) return;
     this.#setBusy('committing', true);
     this.set({ commitError: '' });
@@ -460,6 +461,7 @@ export class GitReview extends Store<GitReviewState> {
           desktop.commitGitChanges({
             workspaceRoot: this.#workspaceRoot,
             message,
+            branch,
             stageAll,
             ...(stageAll && { listedPaths }),
           }),
@@ -488,10 +490,11 @@ export class GitReview extends Store<GitReviewState> {
 
   readonly sync = async (action: GitSyncAction) => {
     if (action === 'pull' && blockReason(this.#host)) return;
+    const branch = this.#shownBranch;
     const failure = `Failed to ${action}.`;
     await this.#act('syncing', failure, async () => {
       const result = await this.#change(
-        desktop => desktop.syncGitBranch({ workspaceRoot: this.#workspaceRoot, action }),
+        desktop => desktop.syncGitBranch({ workspaceRoot: this.#workspaceRoot, action, branch }),
         answer => answer.changes,
       );
       if (!result.ok) throw new SyncError(result.error || failure, result.changes);
@@ -574,6 +577,11 @@ export class GitReview extends Store<GitReviewState> {
       }
     });
     if (failures.length > 0) throw failures[0];
+  }
+
+  /** Empty for a detached HEAD. */
+  get #shownBranch() {
+    return this.get().snapshot?.currentBranch ?? '';
   }
 
   #hasStagedEntry() {

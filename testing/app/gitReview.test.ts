@@ -200,6 +200,17 @@ test('deep folders leave room for names, and writing takes none from a long hint
   expect(await linesOfField()).toBe(3);
 });
 
+test('a branch can’t pass for another one where it is shown, chosen and committed to', async () => {
+  const { app, show, sh } = await openReview({ 'a.ts': '' });
+  sh('git branch -m main; git branch "rel/\u202Eniam"; git switch -qc "ma\u200Bin"; echo 1 > a.ts');
+  await show();
+  await app.click('button', 'maU+200Bin');
+  for (const name of [/^maU\+200Bin /, /^rel\/U\+202Eniam /, /^main /]) await app.waitFor('option', name);
+  await app.press('Escape');
+  const hint = () => document.querySelector<HTMLTextAreaElement>('.commit-message textarea')!.placeholder;
+  expect(await app.evaluate(hint)).toContain('“ma[U+200B]in”');
+});
+
 test('the line that is being read stays where it is while the file grows', async () => {
   const lines = Array.from({ length: 3000 }, (_, index) => `const item${index} = "${'long '.repeat(30)}";\n`);
   const { app, show, root } = await openReview({ 'a.ts': '' });

@@ -6,6 +6,7 @@ import type { SideChatListEntry } from '../../../protocol/conversation/sideChats
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { DiffStats } from '../../kit/controls/DiffStats.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import { BackgroundTasks } from './BackgroundTasks.tsx';
 import { changeCountText } from './gitTexts.ts';
 import { RemoteControlRow } from './RemoteControlRow.tsx';
@@ -55,7 +56,9 @@ export function OverviewPane(props: OverviewPaneProps) {
         onClick={props.onOpenBranches}
       >
         <Icon of={GitBranch} />
-        <span className="overview-text">{branchLabel}</span>
+        <span className="overview-text">
+          <RevealedName name={branchLabel} />
+        </span>
         {worktreeName && <span className="worktree-tag">{worktreeName}</span>}
         <Icon of={ChevronDown} size={14} />
       </button>

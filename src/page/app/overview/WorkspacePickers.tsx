@@ -2,6 +2,7 @@ import type { MouseEvent } from 'react';
 import { Folder, FolderGit2, GitBranch } from 'lucide-react';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { PickerButton } from '../../kit/controls/PickerButton.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
 
 interface WorkspacePickersProps {
   /** The repository has been read. */
@@ -36,7 +37,7 @@ export function WorkspacePickers(props: WorkspacePickersProps) {
         onClick={event => onOpen(event, 'branch')}
       >
         <Icon of={GitBranch} size={14} />
-        <span className="picker-label">{ready && branchLabel}</span>
+        <span className="picker-label">{ready && <RevealedName name={branchLabel} />}</span>
       </PickerButton>
     </>
   );

@@ -7,6 +7,7 @@ import { PanelNote } from '../../kit/controls/PanelNote.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { useElementRef } from '../../kit/react/useElementRef.ts';
 import { useFocusOfHidden } from '../../keyboard/hiddenPanes.ts';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import { useTextOverlays } from '../../kit/overlays/useTextOverlays.tsx';
 import { PluginsPage } from '../../plugins/PluginsPage.tsx';
 import { BackgroundTasksContext } from '../../chat/cards/backgroundTasks.ts';
@@ -176,7 +177,9 @@ function Content({ kind, hasWaited, transcriptRef }: ContentProps) {
     case 'creatingWorktree':
       return (
         <Waiting title="Creating worktree" icon={<Spinner />}>
-          <p>Starting from {baseBranch || 'the selected branch'}…</p>
+          <p>
+            Starting from <RevealedName name={baseBranch || 'the selected branch'} />…
+          </p>
         </Waiting>
       );
     case 'opening':

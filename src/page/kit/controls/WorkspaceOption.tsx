@@ -1,5 +1,6 @@
 import type { ReactNode } from 'react';
 import { Check, type LucideIcon } from 'lucide-react';
+import { RevealedName } from '../text/RevealedName.tsx';
 import { Icon } from './Icon.tsx';
 import './WorkspaceOption.css';
 
@@ -35,8 +36,14 @@ export function WorkspaceOption({
     >
       <Icon of={icon} />
       <span className="workspace-option-text">
-        <span>{name}</span>
-        {detail && <small>{detail}</small>}
+        <span>
+          <RevealedName name={name} />
+        </span>
+        {detail && (
+          <small>
+            <RevealedName name={detail} />
+          </small>
+        )}
       </span>
       {selected && <Icon of={Check} />}
     </button>

@@ -88,6 +88,10 @@ export function markSigns(html: string): string {
   });
 }
 
+/** Such a name where there is room for plain text alone. */
+export const nameInWords = (name: string) =>
+  name.replace(MISLEADING, (found: string, sign: string) => `[${nameOf(found, sign)}]`);
+
 /** Takes apart a name so that it can't pass for another one. */
 export function revealSigns(name: string): TextPart[] {
   const parts: TextPart[] = [];

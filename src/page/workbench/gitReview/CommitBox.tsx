@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from 'react';
 import { stagedEntries } from '../../../protocol/workspace/git.ts';
 import { Button } from '../../kit/controls/Button.tsx';
+import { nameInWords } from '../../kit/text/revealHidden.ts';
 import { PRIMARY_SHORTCUT_PREFIX } from '../../keyboard/shortcutLabels.ts';
 import { commitNotes } from './commitNotes.ts';
 import { ErrorLine } from './ErrorLine.tsx';
@@ -24,7 +25,7 @@ export function CommitBox({ review, state, fileCount, unsavedPaths }: CommitBoxP
   const stagedCount = stagedEntries(entries).length;
   const elsewhere = snapshot?.stagedElsewhere ?? 0;
   const isCommitting = busy.has('committing');
-  const hint = `Message (${COMMIT_KEY} to commit${branch ? ` on “${branch}”` : ''})`;
+  const hint = `Message (${COMMIT_KEY} to commit${branch ? ` on “${nameInWords(branch)}”` : ''})`;
   const fieldRef = useRef<HTMLTextAreaElement>(null);
   useLayoutEffect(() => {
     if (!isCommitting) return;

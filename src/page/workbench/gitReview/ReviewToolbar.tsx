@@ -18,6 +18,7 @@ import { Icon } from '../../kit/controls/Icon.tsx';
 import { PickerButton } from '../../kit/controls/PickerButton.tsx';
 import { MenuItem, MenuRadioItem, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
+import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import { totalStats } from '../../kit/controls/totalStats.ts';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import { branchDetail, orderedBranches, syncLabel } from './branches.ts';
@@ -70,7 +71,9 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
         onClick={event => menu.open(event, 'branch', 'element')}
       >
         {busy.has('switching') ? <Spinner /> : <Icon of={GitBranch} size={14} />}
-        <span className="picker-label">{snapshot?.currentBranch ?? 'Detached HEAD'}</span>
+        <span className="picker-label">
+          <RevealedName name={snapshot?.currentBranch ?? 'Detached HEAD'} />
+        </span>
       </PickerButton>
       {snapshot?.isRepository && (
         <PickerButton

@@ -101,6 +101,20 @@ test('while a commit runs, its message keeps the keyboard, and a file is staged 
   expect(sh('git show --format=%s --name-only')).toBe('Only a\n\na.ts\n');
 });
 
+test('whoever commits what somebody else has just committed is told so, and where a commit would go', async () => {
+  const { app, show, sh } = await openReview({ a: '1\n' });
+  sh('git branch other; echo 2 > a');
+  await show();
+  await app.type('textbox', 'Commit message', 'Mine');
+  sh('git switch -q other');
+  await app.press('Control+Enter');
+  await expect.poll(() => app.text('alert')).toContain('“other” is checked out now');
+  sh('git commit -qam Theirs');
+  await app.press('Control+Enter');
+  await expect.poll(() => app.text('alert')).toContain('nothing to commit');
+  expect(sh('git log --all --format=%s')).toBe('Theirs\nStart\n');
+});
+
 test('of a refused commit, the end of the hook’s words is in view, which gives the reason', async () => {
   const { app, show, root } = await openReview({ 'a.ts': '1\n' });
   const hook = '#!/bin/sh\nseq 200 >&2; echo "No title." >&2; exit 1\n';

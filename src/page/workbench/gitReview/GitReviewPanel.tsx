@@ -212,13 +212,16 @@ function Review(props: ReviewProps) {
         {/* The Tab key comes to the commit message before it goes through all files. */}
         {areFilesVisible && (
           <aside className="review-files" aria-label="Changed files">
-            {(files.length > 0 || isMerge || isCommitting) && (
+            {files.length > 0 || isMerge || isCommitting ? (
               <CommitBox
                 review={review}
                 state={state}
                 fileCount={files.length}
                 unsavedPaths={props.unsavedPaths}
               />
+            ) : (
+              // Somebody else may have committed everything just before.
+              <ErrorLine text={state.commitError} />
             )}
             {!isCommitting && commitNotice}
             <FilesSummary

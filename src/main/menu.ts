@@ -115,7 +115,9 @@ function menuTemplate(
       items: [
         pane('Toggle Sidebar', 'CmdOrCtrl+B', 'sidebar'),
         pane('Toggle Right Panel', 'Alt+CmdOrCtrl+B', 'workbench'),
-        pane('Toggle Terminal', 'CmdOrCtrl+J', 'terminal'),
+        // Works in a terminal, too, where Ctrl+J is Enter for the shell: pressed to put that away, it would run half a command.
+        pane('Toggle Terminal', 'Ctrl+`', 'terminal'),
+        { ...pane('Toggle Terminal', 'CmdOrCtrl+J', 'terminal'), hidden: true },
         separator,
         { role: 'zoomIn' },
         { role: 'zoomOut' },

@@ -199,6 +199,18 @@ test.each([
   expect(await shown(app)).not.toMatch(/^42\s*$/m);
 });
 
+test('the key that the menu names puts the terminal away from within, too, and runs nothing that stands there', async () => {
+  const app = await openTerminal();
+  await app.click('menuitem', 'View');
+  const { keyshortcuts } = await app.waitFor('menuitem', 'Toggle Terminal');
+  await app.press('Escape');
+  await write(app, 'echo $((6*7))');
+  for (let count = 0; count < 2; count++) await app.press(String(keyshortcuts).replace('Ctrl', 'Control'));
+  await expect.poll(() => shown(app)).toMatch(/\$\(\(6\*7\)\)/);
+  await write(app, ' in all');
+  await expect.poll(() => shown(app)).toMatch(/[$#] echo \$\(\(6\*7\)\) in all\s*$/);
+});
+
 test('F10 opens the menu from a shell, and goes to a program that fills the screen', async () => {
   const app = await openTerminal();
   await app.press('F10');

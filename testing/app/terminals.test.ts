@@ -366,7 +366,7 @@ test.each([
   },
 );
 
-test('a command for a terminal that can’t start goes nowhere, neither to the agent nor to the next one', async () => {
+test('a command for a terminal that can’t start goes nowhere, neither to the next one nor, before Escape, to the agent', async () => {
   const { url: backendUrl } = await serviceForTest();
   const app = await sharedApp({ backendUrl });
   const folder = await openProject(app, 'harbour');
@@ -374,9 +374,10 @@ test('a command for a terminal that can’t start goes nowhere, neither to the a
   await app.press('Control+`');
   await write(app, 'echo one');
   await app.within('region', 'Terminals').waitFor('alert');
-  await write(app, '; echo two');
-  await app.press('Enter');
+  for (const key of [...'; two', 'Enter']) await app.press(key);
   expect(await message(app)).toBe('');
+  for (const key of ['Escape', 'H', 'i']) await app.press(key);
+  await expect.poll(() => message(app)).toBe('Hi');
   await rename(`${folder}-away`, folder);
   await app.click('button', 'New terminal');
   await write(app, 'echo "$((6*7)) in ${PWD##*/}"');

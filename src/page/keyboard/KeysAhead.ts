@@ -1,5 +1,6 @@
 import { untilWordEnds } from './lastInput.ts';
-import { passOnPlace } from './lastPlaces.ts';
+import { lastPlace, passOnPlace } from './lastPlaces.ts';
+import { swallowWords } from './swallowWords.ts';
 
 /** A character that was typed, text that was pasted, or a key that does more than to write. */
 export type TypedAhead = string | KeyboardEvent;
@@ -21,7 +22,6 @@ export class KeysAhead {
   #field: HTMLInputElement | null = null;
   /** Up to the last key that was kept. */
   #typed: TypedAhead[] = [];
-  #hasFailed = false;
 
   constructor(options: KeysAheadOptions) {
     this.#options = options;
@@ -29,7 +29,6 @@ export class KeysAhead {
 
   /** The field is a part of this element. */
   takeKeyboard(place: HTMLElement) {
-    if (this.#hasFailed) this.#remove();
     if (this.#field && this.#field.parentElement !== place) this.#leaveField();
     this.#field ??= this.#addField(place);
     this.#field.focus({ preventScroll: true });
@@ -47,9 +46,10 @@ export class KeysAhead {
 
   /** It won't come. Nothing of what was written may get elsewhere; the rest of it still comes, and isn't meant for the agent. */
   fail() {
-    this.#hasFailed = true;
-    this.#typed = [];
-    if (this.#field) this.#field.value = '';
+    const place = this.#field?.parentElement;
+    const wasWaiting = place && lastPlace() === this.#field;
+    this.#remove();
+    if (wasWaiting) swallowWords(place);
   }
 
   /** `receive` gets what was written, if anybody has waited; `focus` is called unless they have gone elsewhere, whose way
@@ -75,11 +75,7 @@ export class KeysAhead {
     field.addEventListener('paste', event => {
       event.preventDefault();
       // The field itself would make spaces of the line ends.
-      if (!this.#hasFailed) this.keep(event.clipboardData!.getData('text/plain'));
-    });
-    field.addEventListener('blur', () => {
-      // Another window may have the focus for a while.
-      if (this.#hasFailed && document.activeElement !== field) this.#remove();
+      this.keep(event.clipboardData!.getData('text/plain'));
     });
     place.append(field);
     return field;
@@ -87,7 +83,7 @@ export class KeysAhead {
 
   #onKey(event: KeyboardEvent) {
     // An input method has taken those with this code.
-    if (this.#hasFailed || event.keyCode === 229 || !this.#options.isKept(event)) return;
+    if (event.keyCode === 229 || !this.#options.isKept(event)) return;
     event.preventDefault();
     // A dialog around it would close with Escape, and open nothing.
     event.stopPropagation();
@@ -106,6 +102,5 @@ export class KeysAhead {
     this.#field = null;
     field?.remove();
     this.#typed = [];
-    this.#hasFailed = false;
   }
 }

@@ -3,7 +3,7 @@ import { LAYER } from './places.ts';
 import { isGuest } from './textFields.ts';
 
 const FOCUSABLE =
-  'button:enabled, a[href], input:enabled, textarea:enabled, [contenteditable]:not([contenteditable="false"]), [role="treeitem"], [tabindex="0"]:not([role="separator"])';
+  'button:enabled, a[href], input:enabled:not([tabindex="-1"]), textarea:enabled, [contenteditable]:not([contenteditable="false"]), [role="treeitem"], [tabindex="0"]:not([role="separator"])';
 
 /** Where an element stands, as long as its parent stays. */
 interface Place {

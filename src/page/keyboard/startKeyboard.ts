@@ -8,7 +8,7 @@
 //   PageUp or PageDown in a message that can’t scroll   the conversation above it                scrollFromMessage
 //   a press from a password’s prompt, sidebar excepted  the terminal, unless a text has it now   stayAtPrompt
 // THE USER OPENS OR CHOOSES
-//   something slow, and has gone on elsewhere           where they have gone                     lastInput
+//   something slow, and has gone on elsewhere           where they have gone, if still in view   lastInput
 //   a file to write in, a terminal                      it; until it is there, the keys wait     awaitedPlace, KeysAhead
 //   a web page, a search, a side chat                   the page, the address, the field         focusAfterPress, FileSearch.tsx
 //   a quote, a picture or a model for a message         the message                              ChipEditor.ts, ChatComposer.tsx
@@ -24,7 +24,7 @@
 //   a web page’s late word that it has the keyboard     whoever has got it since                 keepFromPage, askedFocus
 //   anything else                                       whoever has it                           lastInput
 // WHAT HAS THE KEYBOARD GOES
-//   it was still awaited, and can’t come                nobody, as long as they write on         awaitedPlace, KeysAhead
+//   it was still awaited, and can’t come                nobody, until Escape or a mouse press    awaitedPlace, KeysAhead
 //   a menu                                              a text that had it, or else its button   PopupMenu.tsx
 //   a pane, by key, with its own button                 the button that shows it again           hiddenPanes
 //   a dialog, a pane                                    where they were before                   showModal.ts, hiddenPanes

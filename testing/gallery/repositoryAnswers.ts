@@ -10,8 +10,10 @@ import { getGitFileDiff } from '../../src/core/workspace/git/gitFileDiff.ts';
 import type { Platform } from '../../src/platform/platform.ts';
 
 export function answerForRepositories(channels: Platform['channels']) {
-  channels.handle('desktop:get-git-file-diff', (_from, { workspaceRoot, relativePath, scope }) =>
-    getGitFileDiff(workspaceRoot, relativePath, scope),
+  channels.handle(
+    'desktop:get-git-file-diff',
+    (_from, { workspaceRoot, relativePath, scope, previousPath }) =>
+      getGitFileDiff(workspaceRoot, relativePath, scope, previousPath),
   );
   channels.handle('desktop:initialize-git-repository', (_from, { workspaceRoot }) =>
     initializeGitRepository(workspaceRoot),

@@ -115,7 +115,8 @@ export function workspaceRequests(
     getGitChanges: input => getGitChanges(rootOf(input)),
     getGitFileDiff: input => {
       const scope = ['staged', 'unstaged'].includes(input.scope) ? input.scope : 'uncommitted';
-      return getGitFileDiff(rootOf(input), input.relativePath, scope);
+      const previousPath = typeof input.previousPath === 'string' ? input.previousPath : undefined;
+      return getGitFileDiff(rootOf(input), input.relativePath, scope, previousPath);
     },
     stopGitWork: input => {
       stoppable.get(`${input.work} ${rootOf(input)}`)?.abort();

@@ -275,7 +275,7 @@ export interface WorkspaceRequests {
   unwatchWorkspace(input: { watchId: string }): Promise<{ ok: true }>;
   listGitWorktrees(input: InWorkspace): Promise<GitWorktree[]>;
   getGitChanges(input: InWorkspace): Promise<GitChangesSnapshot>;
-  getGitFileDiff(input: WorkspacePath & { scope: GitDiffScope }): Promise<GitFileDiff>;
+  getGitFileDiff(input: WorkspacePath & { scope: GitDiffScope; previousPath?: string }): Promise<GitFileDiff>;
   initializeGitRepository(input: InWorkspace): Promise<GitChangesSnapshot>;
   switchGitBranch(input: InWorkspace<{ branch: string }>): Promise<GitChangesSnapshot>;
   /** With `hasMore`, the rest of a long selection follows, and the answer has no counts of lines. */

@@ -155,6 +155,18 @@ test('a conflict can be read in each scope, and a change of line ends is told as
   }
 });
 
+test.each([
+  ['its changes only', 'sed -i s/^7$/seven/ b', / 6\n-7\n\+seven\n$/],
+  ['that its name alone has changed', 'true', /^Only the name has changed\.$/],
+  ['them also beside its likeness', 'mkdir a; mv b a/b; cp a/b a/c; git add .; echo x >> a/b', /^\+x$/m],
+])('of a file that was moved, one reads %s', async (_what, script, expected) => {
+  const { root, sh } = await repositoryWith({ a: '1\n2\n3\n4\n5\n6\n7\n' });
+  sh(`git mv a b; ${script}`);
+  const moved = (await getGitChanges(root)).entries.find(entry => entry.previousPath)!;
+  const { diff } = await getGitFileDiff(root, moved.relativePath, 'uncommitted', moved.previousPath);
+  expect(diff).toMatch(expected);
+});
+
 test('tells of staged files outside the workspace, which the next commit takes along', async () => {
   const { root, sh } = await repositoryWith({ 'sub/a.txt': '1\n', 'sub2/b.txt': '1\n' });
   sh('echo 2 | tee sub/a.txt > sub2/b.txt; git add .');

@@ -8,6 +8,7 @@ import {
   findWorkspacePrefix,
   joinGitPath,
   normalizeRelativePath,
+  parentsOf,
 } from './gitRepository.ts';
 import { UNREADABLE } from './gitIndex.ts';
 import { runGitOnPaths } from '../runGit.ts';
@@ -27,12 +28,15 @@ export async function getGitFileDiff(
   workspaceRoot: string,
   path: string,
   scope: GitDiffScope = 'uncommitted',
+  /** Where a renamed file comes from. */
+  previousPath?: string,
 ): Promise<GitFileDiff> {
   const repositoryRoot = await findRepositoryRoot(workspaceRoot);
   const prefix = await findWorkspacePrefix(workspaceRoot);
   const relativePath = normalizeRelativePath(workspaceRoot, path);
-  const git = (args: string[]) =>
-    runGitOnPaths(repositoryRoot, args, [joinGitPath(prefix, relativePath)], 'look', {
+  const gitPathOf = (path: string) => joinGitPath(prefix, normalizeRelativePath(workspaceRoot, path));
+  const git = (args: string[], ...others: string[]) =>
+    runGitOnPaths(repositoryRoot, args, [path, ...others].map(gitPathOf), 'look', {
       maxOutput: MAX_DIFF_OUTPUT,
     });
   const readDiff = async (of: GitDiffScope, ...options: string[]) => {
@@ -41,6 +45,17 @@ export async function getGitFileDiff(
     return { code, diff: /^diff --git .*\n$/.test(stdout) ? '' : stdout };
   };
 
+  // Asked for a name that is a folder now, or was one, git may answer with another file of it.
+  const hasFolder = (file: string, folder: string) => parentsOf(file).includes(folder);
+  if (previousPath && !hasFolder(path, previousPath) && !hasFolder(previousPath, path)) {
+    // Git has seen already that it is the same file, which may have changed much since.
+    const options = ['--find-renames=1%', '--diff-filter=R'];
+    const { code, stdout } = await git([...DIFF_ARGS[scope], ...options], previousPath);
+    if (code === 0 && stdout) {
+      const diff = /^(index|old mode) /m.test(stdout) ? stdout : 'Only the name has changed.';
+      return { relativePath, diff, kind: 'diff', scope };
+    }
+  }
   let result = await readDiff(scope);
   if (CONFLICT.test(result.diff)) {
     // Between all sides of a conflict, git has a form of its own, or none. What it comes to can be read.

@@ -265,6 +265,7 @@ export class GitReview extends Store<GitReviewState> {
       const diff = await this.#services.desktop.getGitFileDiff({
         workspaceRoot: this.#workspaceRoot,
         relativePath: entry.relativePath,
+        previousPath: entry.previousPath,
         // Together with its other entry, it would count as deleted.
         scope: entry.isTakenOut ? 'unstaged' : scope,
       });

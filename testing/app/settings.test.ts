@@ -211,13 +211,13 @@ test('a session that the service has ended is renewed, or asks for a new sign-in
   service.signIn.accessTokenSeconds = 3_600;
   reconnect();
   await app.click('button', 'Retry');
-  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Still there\?[^]+What I found/);
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/understand “Still there/);
 
   service.signIn.endSessions();
   await sendMessage(app, 'Once more');
   await app.within('log', 'Conversation').click('button', 'Sign in');
   await app.click('button', 'Retry');
-  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Once more[^]+What I found/);
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/understand “Once more/);
 });
 
 test('logging out waits for no answer of the service', async () => {

@@ -1,12 +1,15 @@
+import { lstat } from 'node:fs/promises';
+import { findToolPath } from '../../src/core/tools/toolPaths.ts';
 import type { Message } from './contract.ts';
 import { codeBlock, shorten, textOfNumberedLines, typedText } from './texts.ts';
 import type { Turn } from './turn.ts';
 
 /**
  * Answers whoever has not scripted a turn: a newcomer who tries the application, or a check of the whole. It
- * understands a few requests, uses the client's real tools for them, and says only what it found.
+ * understands a few requests, uses the client's real tools for them, and says only what it found. `pageUrl` is a web page
+ * to try the browser with.
  */
-export async function friendlyAgent(turn: Turn) {
+export async function friendlyAgent(turn: Turn, pageUrl: string) {
   const { messages, context } = turn.request;
   const tools = new Set(context?.clientSupportedTools ?? []);
   const last = messages.at(-1);
@@ -14,7 +17,7 @@ export async function friendlyAgent(turn: Turn) {
   else {
     const asked = typedText(messages.findLast(message => message.role === 'user'));
     if (!tools.size) await answerWithoutTools(turn, asked);
-    else await answerWithTools(turn, asked, tools);
+    else await answerWithTools(turn, asked, tools, pageUrl);
   }
   turn.reply();
 }
@@ -72,14 +75,17 @@ const abilities: Ability[] = [
   },
   { asked: /\bask me\b/i, tool: 'AskQuestions', answer: askQuestions },
   {
-    asked: new RegExp(`${please}run (?:the (?:command )?)?(?!(?:this|it|my|a) )(\`[^\`]+\`|[^\n]+)`, 'i'),
+    asked: new RegExp(
+      `${please}run (?:the (?:command )?)?(?!(?:this|it|my|a) )(\`[^\`]+\`|[^\n]+?(?=(?:,? please\\W*)?(?:\n|$)))`,
+      'i',
+    ),
     tool: 'run_terminal_cmd',
     acts: true,
     answer: runCommand,
   },
   {
     asked: new RegExp(
-      `\\b(?:create|make|write|add) (?:a |an |the )?(?:new )?file(?: (?:called|named))?(?: (?!(?:with|that|containing|in|for|and) )${name})?`,
+      `\\b(?:create|make|write|add) (?:a |an |the )?(?:new )?file(?: (?:called|named))?(?: (?!(?:with|that|containing|in|for|and) |please\\W*$)${name})?`,
       'i',
     ),
     tool: 'write_file',
@@ -111,32 +117,41 @@ const abilities: Ability[] = [
   { asked: /\bplan\b/i, tool: 'CreatePlan', acts: true, answer: writePlan },
 ];
 
-const hints = [
-  'You are talking to the stand-in agent of a development checkout. It uses the real tools, but understands only',
-  'a few requests. Try:',
-  '',
-  '- run `npm --version`',
-  '- create a file `notes.md`',
-  '- ask me something',
-  '- make a plan',
-  '- search for `TODO`',
-  '- which MCP servers are there?',
-  '- look at http://localhost:3000',
-  '- click `More` in the browser',
-].join('\n');
+const INTRODUCTION =
+  'You are talking to the stand-in agent of a development checkout. It uses the real tools, but understands only a few' +
+  ' requests.';
 
-async function answerWithTools(turn: Turn, asked: string, tools: Set<string>) {
-  const mode = turn.request.context.mode ?? 'agent';
+const hints = (pageUrl: string) =>
+  [
+    'Try:',
+    '',
+    '- run `npm --version`',
+    '- create a file `notes.md`',
+    '- ask me something',
+    '- make a plan',
+    '- search for `TODO`',
+    '- which MCP servers are there?',
+    `- look at ${pageUrl}`,
+  ].join('\n');
+
+async function answerWithTools(turn: Turn, asked: string, tools: Set<string>, pageUrl: string) {
+  const { messages, context } = turn.request;
+  const mode = context.mode ?? 'agent';
+  const withoutPlease = asked.replace(/,?\s+please\W*$/i, '');
   for (const { asked: pattern, tool, acts, answer } of abilities) {
-    const words = pattern.exec(asked);
+    // It may be what they search for.
+    const words = pattern.exec(asked) ?? pattern.exec(withoutPlease);
     if (!words || !tools.has(tool)) continue;
     if (!acts || mode === 'agent') return await answer(turn, words.slice(1).map(unquote));
     if (mode === 'ask') {
-      return await turn.say('In ask mode I only look and answer. Switch to agent mode, and I will do that.');
+      return await turn.say('In ask mode I only look and answer. Switch to agent mode, and ask me again.');
     }
   }
   if (mode === 'plan' && tools.has('CreatePlan')) return await writePlan(turn);
-  await lookAround(turn, tools);
+  if (!messages.some(({ role, text }) => role === 'assistant' && text?.includes(INTRODUCTION)))
+    return await lookAround(turn, tools, pageUrl);
+  const quoted = shorten(asked.replace(/\s+/g, ' ') || '(no text)', 100);
+  await turn.say(`I don't understand “${quoted}”. ${hints(pageUrl)}`);
 }
 
 async function answerWithoutTools(turn: Turn, asked: string) {
@@ -153,7 +168,7 @@ async function answerWithoutTools(turn: Turn, asked: string) {
 
 // ------------------------------------------------------------ looking
 
-async function lookAround(turn: Turn, tools: Set<string>) {
+async function lookAround(turn: Turn, tools: Set<string>, pageUrl: string) {
   await turn.think('I will list the folder first, then read what describes the project.');
   await turn.say('Let me look at your project.');
   const found: string[] = [];
@@ -172,7 +187,7 @@ async function lookAround(turn: Turn, tools: Set<string>) {
     const status = await turn.tool('run_terminal_cmd', { command, explanation: 'See what has changed' });
     found.push(describeGitStatus(status));
   }
-  await turn.say(['## What I found', ...found, '---', hints].join('\n\n'));
+  await turn.say(['## What I found', ...found, '---', `${INTRODUCTION} ${hints(pageUrl)}`].join('\n\n'));
 }
 
 async function listFolder(turn: Turn, found: string[]): Promise<string[]> {
@@ -276,10 +291,13 @@ async function createFile(turn: Turn, [named]: string[]) {
 
 /** Says what came of it. Never replaces a file that is there: what is in it belongs to the user. */
 async function writeNewFile(turn: Turn, file: string, contents: string) {
-  const { content, error } = await turn.tool('read_file', { target_file: file });
-  if (error) return `I left \`${file}\` alone, because I could not see whether it exists: ${error}`;
-  if (content !== 'File not found.') {
+  try {
+    // Asking with a tool would show the user a failure above each new file. A link to nothing is theirs, too.
+    await lstat(await findToolPath(turn.request.context.workspaceRoot!, file));
     return `There is a \`${file}\` already, so I left it as it is.`;
+  } catch (error: any) {
+    if (!['ENOENT', 'ENOTDIR'].includes(error.code))
+      return `I left \`${file}\` alone, because I could not see whether it exists: ${error.message}`;
   }
   const result = await turn.tool('write_file', { file_path: file, contents });
   return result.error ? `\`${file}\` could not be written: ${result.error}` : `I created \`${file}\`.`;
@@ -326,6 +344,9 @@ async function askQuestions(turn: Turn) {
 
 // ------------------------------------------------------------ MCP servers
 
+/** The application's own server. */
+const BROWSER = 'orvanteel-browser';
+
 async function listMcpServers(turn: Turn) {
   const servers = turn.request.context.mcp?.servers ?? [];
   if (!servers.length) return await turn.say('No MCP server is configured. They are listed in `mcp.json`.');
@@ -335,9 +356,9 @@ async function listMcpServers(turn: Turn) {
     const tools = files.map((file: string) => `\`${file.replace(/\.json$/, '')}\``);
     described.push(`- **${name}**: ${tools.join(', ') || 'no tools that I could see'}`);
   }
-  await turn.say(
-    [...described, '', 'Try: use `tool` of `server` with `{"name": "value"}`, or with a text.'].join('\n'),
-  );
+  const hasBrowser = servers.some(({ name }) => name === BROWSER);
+  const hint = `Try: use \`browser_tabs\` of \`${BROWSER}\` with \`{"action": "list"}\``;
+  await turn.say([...described, ...(hasBrowser ? ['', hint] : [])].join('\n'));
 }
 
 async function callMcpTool(turn: Turn, [toolName, server, given]: string[]) {
@@ -381,8 +402,10 @@ async function lookAtPage(turn: Turn, [url]: string[]) {
   if (page.error) return await turn.say(`The page did not open: ${page.error}`);
   const seen = await browse(turn, 'browser_snapshot', {});
   if (seen.error) return await turn.say(`I could not read the page: ${seen.error}`);
+  const link = /^\s*link "(\w+)"/m.exec(seen.snapshot)?.[1];
   await turn.say(
-    `**${page.title || page.url}** is open. This is what I read there:\n\n${outline(seen.snapshot)}`,
+    `**${page.title || page.url}** is open. This is what I read there:\n\n${outline(seen.snapshot)}` +
+      (link ? `\n\nTry: click \`${link}\` in the browser` : ''),
   );
 }
 
@@ -410,7 +433,7 @@ async function actInPage(turn: Turn, label: string, toolName: string, args: obje
 
 /** What the browser's tool answered, or its `error`. */
 async function browse(turn: Turn, toolName: string, args: object): Promise<any> {
-  const result = await turn.tool('CallMcpTool', { server: 'orvanteel-browser', toolName, arguments: args });
+  const result = await turn.tool('CallMcpTool', { server: BROWSER, toolName, arguments: args });
   if (typeof result === 'string') return { error: result };
   if (result.error) return result;
   const text = result.content?.find(({ type }: { type: string }) => type === 'text')?.text ?? '';

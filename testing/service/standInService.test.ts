@@ -1,24 +1,33 @@
 import { createHash, randomUUID } from 'node:crypto';
+import { symlink } from 'node:fs/promises';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
-import type { ChatRequest, ToolResult } from './contract.ts';
+import { folderForTest } from '../folderForTest.ts';
+import type { ChatRequest, Message, ToolResult } from './contract.ts';
 import { serviceForTest } from './forTests.ts';
 import { startStandInService, type StandInService } from './standInService.ts';
 
 type RunTool = (tool: string, args: any) => Omit<ToolResult, 'toolId'>;
+
+interface Conversation {
+  mode?: 'agent' | 'ask';
+  earlier?: Message[];
+  workspaceRoot?: string;
+}
 
 /** A plain client: reads a whole chat stream and posts the result of each tool until it is taken. */
 async function chat(
   service: StandInService,
   text: string,
   runTool?: RunTool,
-  mode: 'agent' | 'ask' = 'agent',
+  { mode = 'agent', earlier = [], workspaceRoot }: Conversation = {},
 ) {
   const tools = ['read_file', 'write_file', 'delete_file', 'list_dir', 'grep', 'search_replace'];
   tools.push('run_terminal_cmd', 'todo_write', 'AskQuestions', 'CreatePlan');
   const request: ChatRequest = {
-    messages: [{ role: 'user', text }],
-    context: { mode, clientSupportedTools: runTool ? tools : [] },
+    messages: [...earlier, { role: 'user', text }],
+    context: { mode, workspaceRoot, clientSupportedTools: runTool ? tools : [] },
     model: 'auto',
   };
   const response = await post(service, '/api/chat/stream', request);
@@ -286,25 +295,43 @@ test.each<[said: string, tools: string[], reply: RegExp]>([
   ],
   ['How do I run this project?', ['list_dir', 'read_file', 'run_terminal_cmd'], /What I found/],
   ['Run `git status`, please', ['run_terminal_cmd'], /`git status` succeeded/],
-  ['create a file docs/a.md with "Hi"', ['read_file', 'write_file'], /created `docs\/a\.md`/],
-  ['Create a file called README.md.', ['read_file'], /left it as it is/],
+  ['Run the tests, please!', ['run_terminal_cmd'], /`npm test` succeeded/],
+  ['create a file docs/a.md with "Hi"', ['write_file'], /created `docs\/a\.md`/],
+  ['Create a file called .env.', [], /left it as it is/],
+  ['Create a file link.txt', [], /left it as it is/],
   ['replace "a b" with c in x.ts', ['search_replace'], /`a b` in `x\.ts`, 2 times/],
   ['Delete old.txt', ['delete_file'], /deleted `old\.txt`/],
+  ['Delete plan.md please', ['delete_file'], /deleted `plan\.md`/],
+  ['Search for please', ['grep'], /`please` nowhere/],
   ['Ask me something', ['AskQuestions'], /working on\? \*\*A fault\*\*/],
   ['Make a plan', ['CreatePlan'], /ready for your decision/],
   [
     'The plan is approved. Implement it now.',
-    ['todo_write', 'list_dir', 'todo_write', 'read_file', 'write_file', 'todo_write'],
+    ['todo_write', 'list_dir', 'todo_write', 'write_file', 'todo_write'],
     /created `PROJECT-OVERVIEW\.md`/,
   ],
 ])('without a script, "%s" is done with real tools', async (said, tools, reply) => {
-  const answer = await chat(await serviceForTest(), said, runTool);
+  const workspaceRoot = await folderForTest({ '.env': 'KEY=1' });
+  await symlink('nowhere', join(workspaceRoot, 'link.txt'));
+  const answer = await chat(await serviceForTest(), said, runTool, { workspaceRoot });
   expect(answer.tools).toEqual(tools);
   expect(answer.reply).toMatch(reply);
 });
 
+test('without a script, it explains itself once, and then says what it did not understand', async () => {
+  const service = await serviceForTest();
+  const { reply } = await chat(service, 'Hello', runTool);
+  const earlier: Message[] = [
+    { role: 'user', text: 'Hello' },
+    { role: 'assistant', text: reply },
+  ];
+  const answer = await chat(service, 'Thank you', runTool, { earlier });
+  expect(answer.tools).toEqual([]);
+  expect(answer.reply).toMatch(/^I don't understand “Thank you”\. Try:/);
+});
+
 test('without a script, it changes nothing in ask mode and admits to having no tools', async () => {
   const service = await serviceForTest();
-  expect((await chat(service, 'Delete old.txt', runTool, 'ask')).tools).toEqual([]);
+  expect((await chat(service, 'Delete old.txt', runTool, { mode: 'ask' })).tools).toEqual([]);
   expect((await chat(service, 'Hello')).reply).toContain('I have no tools here');
 });

@@ -106,7 +106,8 @@ export class StandInService {
       {
         method: 'GET',
         path: /^\/(dashboard|billing|pricing|remote\/[^/]+)?$/,
-        answer: () => page('Stand-in dashboard', 'The real service shows its dashboard here.'),
+        answer: () =>
+          page('Stand-in dashboard', 'The real service shows its dashboard here. <a href="/docs">More</a>'),
       },
       {
         method: 'GET',
@@ -226,7 +227,7 @@ export class StandInService {
   async #stream(request: ReceivedRequest<ChatRequest>, response: ServerResponse) {
     if (!this.signIn.accepts(request.headers)) return sendAnswer(response, notSignedIn);
     if (!Array.isArray(request.body?.messages)) return sendAnswer(response, notJson);
-    const script = this.#scripts.shift() ?? friendlyAgent;
+    const script = this.#scripts.shift() ?? ((turn: Turn) => friendlyAgent(turn, this.url));
     if (typeof script !== 'function') return sendAnswer(response, script);
     const turn = new Turn(request.body, response, {
       pace: this.#pace,

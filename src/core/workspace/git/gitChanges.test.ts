@@ -116,7 +116,8 @@ test('lists a conflict, and tells where there is no repository or no git', async
 test('shows the diff of each scope, and the text of a new file', async () => {
   const { root, sh } = await repositoryWith({ 'sub/[a].txt': 'one\n', 'sub/a.txt': 'one\n' });
   sh(
-    `cd sub; echo two >> a.txt; echo two >> "[a].txt"; git add .; echo three >> "[a].txt"; echo new > new.txt`,
+    `cd sub; echo two >> a.txt; echo two >> "[a].txt"; git add .; echo three >> "[a].txt"; echo new > new.txt
+    git init -q part; git -C part commit -q --allow-empty -m One`,
   );
   const workspace = join(root, 'sub');
   const changedLines = async (path: string, scope?: 'staged' | 'unstaged') =>
@@ -131,6 +132,7 @@ test('shows the diff of each scope, and the text of a new file', async () => {
     scope: 'uncommitted',
     truncated: false,
   });
+  expect((await getGitFileDiff(workspace, 'part/')).diff).toContain('a repository of its own');
   await expect(getGitFileDiff(workspace, '../outside.txt')).rejects.toThrow('Path is outside the workspace.');
 });
 

@@ -81,6 +81,11 @@ export async function getGitFileDiff(
   if ((await git(['ls-files', '--error-unmatch'])).code === 0) {
     return { relativePath, diff: 'No textual diff is available for this file.', kind: 'diff', scope };
   }
+  // Only of a repository git lists the folder, and not its files.
+  if (path.endsWith('/')) {
+    const diff = 'This folder is a repository of its own. Its files aren’t listed here.';
+    return { relativePath, diff, kind: 'diff', scope };
+  }
   const file = await readWorkspaceFile(workspaceRoot, relativePath).catch((error: Error) => error);
   if (file instanceof Error) {
     if (!relativePath.includes(UNREADABLE)) throw file;

@@ -1,4 +1,4 @@
-import { createContext, useContext, useEffect, type ReactNode } from 'react';
+import { createContext, useContext, useEffect, type KeyboardEvent, type ReactNode } from 'react';
 import type { Components } from 'hast-util-to-jsx-runtime';
 import { RevealedName, RevealedNames } from '../../kit/text/RevealedName.tsx';
 import { needsManyFonts, partsInTurn } from '../../kit/text/manyFonts.ts';
@@ -76,21 +76,46 @@ function InlineCode({ children, className }: { children?: ReactNode; className?:
       </code>
     );
   }
-  const name = shortFileName(path, fileList);
+  return <FileLink path={path} name={shortFileName(path, fileList)} />;
+}
+
+/** A browser breaks the line before and behind a real button, also where only a comma follows. */
+function FileLink({ path, name }: { path: string; name: string }) {
   const folders = path.slice(0, -name.length);
   return (
-    <button
-      type="button"
+    <span
+      ref={beginNoSelection}
+      role="button"
+      tabIndex={0}
       className="file-link"
+      data-short={SHORT_NAME.test(name) || undefined}
       aria-label={path}
       title={path}
       onClick={() => carryOut({ type: 'openFile', path })}
+      onKeyDown={pressByKey}
     >
       {/* Not seen, but copied. */}
       {folders && <span className="file-link-folders">{folders}</span>}
       <RevealedName name={name} />
-    </button>
+    </span>
   );
+}
+
+/** Has room in any line. East Asian letters are twice as wide. */
+const SHORT_NAME = /^[\0-\u052f]{1,29}$/;
+
+/** Whoever moves the mouse a little while they press it opens the file all the same, and selects nothing. */
+function beginNoSelection(element: HTMLElement | null) {
+  const prevent = (event: Event) => event.preventDefault();
+  element?.addEventListener('selectstart', prevent);
+  return () => element?.removeEventListener('selectstart', prevent);
+}
+
+function pressByKey(event: KeyboardEvent<HTMLElement>) {
+  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
+  if ((key !== 'Enter' && key !== ' ') || ctrlKey || metaKey || altKey || shiftKey) return;
+  event.preventDefault();
+  event.currentTarget.click();
 }
 
 function CodeInSentence({ text }: { text: string }) {

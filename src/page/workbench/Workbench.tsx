@@ -4,7 +4,6 @@ import {
   useEffect,
   useLayoutEffect,
   useRef,
-  useState,
   type KeyboardEvent as ReactKeyboardEvent,
   type ReactNode,
 } from 'react';
@@ -15,6 +14,7 @@ import { Icon } from '../kit/controls/Icon.tsx';
 import { swallowWords } from '../keyboard/swallowWords.ts';
 import { hasGoneOn } from '../keyboard/lastInput.ts';
 import { PanelErrorBoundary } from '../kit/controls/PanelErrorBoundary.tsx';
+import { useIsLate } from '../kit/react/useIsLate.ts';
 import { PanelNote } from '../kit/controls/PanelNote.tsx';
 import { OPEN_LAYER } from '../keyboard/places.ts';
 import { isMacPlatform } from '../keyboard/shortcutLabels.ts';
@@ -76,7 +76,7 @@ export function Workbench({ visible, ...treeSize }: WorkbenchProps) {
   const app = useAppStore();
   useEffect(() => app.set({ rightPaneShown: visible }), [app, visible]);
   const isRestoring = useApp(state => !currentWorkbench(state));
-  const isLate = useIsLate(isRestoring);
+  const isLate = useIsLate(isRestoring, LATE_MS);
   // One panel takes the place of the other at once, without an empty one between them.
   const isHeld = isRestoring && !isLate;
   /** The shown file is saved from its tree, its search and its preview, too. */
@@ -114,19 +114,6 @@ function useSearchKey(isActive: boolean) {
     addEventListener('keydown', onKey);
     return () => removeEventListener('keydown', onKey);
   }, [workbench, isActive]);
-}
-
-function useIsLate(isWaiting: boolean) {
-  const [isLate, setIsLate] = useState(false);
-  useEffect(() => {
-    if (!isWaiting) return;
-    const timer = setTimeout(() => setIsLate(true), LATE_MS);
-    return () => {
-      clearTimeout(timer);
-      setIsLate(false);
-    };
-  }, [isWaiting]);
-  return isLate;
 }
 
 function Panel({ visible, ...treeSize }: WorkbenchProps) {

@@ -7,9 +7,13 @@ import { ForeignPicture } from '../../kit/controls/ForeignPicture.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
+import { useIsLate } from '../../kit/react/useIsLate.ts';
 import { accountIdentity } from './accountIdentity.ts';
 import { useUpdateState } from './useUpdateState.ts';
 import './AccountBox.css';
+
+/** Hardly any service takes so long to tell a name. */
+const LATE_MS = 3000;
 
 interface AccountBoxProps {
   /** Null until it is known. */
@@ -33,6 +37,10 @@ export function AccountBox(props: AccountBoxProps) {
   const [confirmsSignOut, setConfirmsSignOut] = useState(false);
   // It may happen elsewhere too.
   if (!signedIn && confirmsSignOut) setConfirmsSignOut(false);
+  const isUnnamed = signedIn === true && !user;
+  const isNameLate = useIsLate(isUnnamed, LATE_MS);
+  /** Null as long as nobody can say who it is. */
+  const shown = isUnnamed && !isNameLate ? null : signedIn;
   const menu = useContextMenu();
   const closing = (action: () => unknown) => () => {
     menu.close();
@@ -49,8 +57,8 @@ export function AccountBox(props: AccountBoxProps) {
         aria-expanded={menu.state !== null}
         onClick={event => menu.open(event, undefined, 'element')}
       >
-        <span className="avatar" data-signed-in={signedIn || undefined} aria-hidden>
-          {signedIn === null ? null : !signedIn ? (
+        <span className="avatar" data-signed-in={shown || undefined} aria-hidden>
+          {shown === null ? null : !shown ? (
             <Icon of={UserRound} size={14} />
           ) : avatarUrl ? (
             <ForeignPicture src={avatarUrl} alt="" referrerPolicy="no-referrer" instead={initials} />
@@ -59,7 +67,7 @@ export function AccountBox(props: AccountBoxProps) {
           )}
         </span>
         <span className="account-name">
-          {signedIn ? displayName : signingIn ? 'Finish in your browser' : signedIn === false && 'Sign in'}
+          {shown ? displayName : signingIn ? 'Finish in your browser' : shown === false && 'Sign in'}
         </span>
       </button>
       <UpdateButton />

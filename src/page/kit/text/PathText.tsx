@@ -39,5 +39,7 @@ function startOfTail(name: string) {
   // Words that run from right to left would change places.
   if (name.length <= 2 * TAIL_LENGTH || RIGHT_TO_LEFT.test(name)) return name.length;
   // An accent may be a character of its own, and stays with its letter.
-  return letters.segment(name).containing(name.length - TAIL_LENGTH)!.index;
+  const start = letters.segment(name).containing(name.length - TAIL_LENGTH)!.index;
+  // It would look like one more of the three before it.
+  return name[start] === '.' ? start + 1 : start;
 }

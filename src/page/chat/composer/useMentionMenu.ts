@@ -25,11 +25,10 @@ export function useMentionMenu({ editor, findMentions, onPick }: MentionMenuOpti
   const { paths, isSearching } = useMentionHits(query, findMentions);
   const items = useMemo<EditorMenuItem[]>(
     () =>
-      paths.map(path => ({
-        key: path,
-        name: mentionLabel(path).replace(/\/$/, ''),
-        description: path,
-      })),
+      paths.map(path => {
+        const name = mentionLabel(path);
+        return { key: path, name: name.replace(/\/$/, ''), description: path.slice(0, -name.length) };
+      }),
     [paths],
   );
   const close = () => setTrigger(null);

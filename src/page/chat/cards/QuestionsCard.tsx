@@ -142,7 +142,7 @@ export function QuestionsCard(props: QuestionsCardProps) {
               <Fragment key={each.id}>
                 <p>
                   <span>
-                    <LongText text={`${heading}: `} />
+                    <LongText text={ENDED.test(heading) ? `${heading} ` : `${heading}: `} />
                   </span>
                   <LongText text={summaryOf(each)} />
                 </p>
@@ -188,6 +188,9 @@ export function QuestionsCard(props: QuestionsCardProps) {
     </div>
   );
 }
+
+/** Has a sign at its end that leads to the answer. */
+const ENDED = /[?？؟:：]\s*$/;
 
 /** A form of another program asks for consent, to what stands below its question. */
 function consentParts(prompt: string): [heading: string, details?: string] {

@@ -54,7 +54,7 @@ button { background: none; border: 0; padding: 0; text-align: left; cursor: defa
   overflow: hidden;
 }
 .panel[open] { display: flex; flex-direction: column; }
-.panel::backdrop { background: #00000066; }
+.panel::backdrop { background: var(--backdrop, #00000066); }
 @media (prefers-reduced-motion: no-preference) {
   .panel[open] { animation: appear 120ms ease-out; }
   .panel::backdrop { animation: appear 120ms ease-out; }

@@ -7,6 +7,7 @@ import type { SlashCatalog } from '../../../protocol/settings/settingsRequests.t
 import { sideKeyOf } from '../../kit/storage/sideKeyOf.ts';
 import { plainErrorText } from '../../kit/text/plainErrorText.ts';
 import { Button } from '../../kit/controls/Button.tsx';
+import { PanelNote } from '../../kit/controls/PanelNote.tsx';
 import { useElementRef } from '../../kit/react/useElementRef.ts';
 import { useScrollFollow } from '../../kit/scrolling/useScrollFollow.ts';
 import type { MessageEdits } from '../../state/messages/messageEdits.ts';
@@ -178,6 +179,13 @@ function OpenSideChat(props: SideChatViewProps) {
           slashSkills: props.slashSkills,
         }}
         scrollContainerRef={transcriptRef}
+        note={
+          state.loaded && (
+            <PanelNote>
+              <p>This side chat knows your conversation so far. What is said here stays out of it.</p>
+            </PanelNote>
+          )
+        }
         error={error && <SideChatError text={error} onRetry={canRetry ? sideChat.retry : undefined} />}
       />
     </section>

@@ -21,6 +21,8 @@ interface ChatPaneProps {
   jumpToBottom?: { visible: boolean; onClick: () => void; working?: boolean };
   /** It is only looked at. */
   inert?: boolean;
+  /** What stands there as long as nothing has been said. */
+  note?: ReactNode;
   /** What went wrong last, if anything. */
   error?: ReactNode;
 }
@@ -51,7 +53,9 @@ export function ChatPane(props: ChatPaneProps) {
         inert={inert}
         onKeyDown={selectAllOfIt}
       >
-        <TranscriptList key={chatViewKey} {...chatViewProps} />
+        {(chatViewProps.messages.length === 0 && props.note) || (
+          <TranscriptList key={chatViewKey} {...chatViewProps} />
+        )}
         {jumpToBottom?.visible && <JumpToLatestButton {...jumpToBottom} />}
       </section>
       <Narration

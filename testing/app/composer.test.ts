@@ -134,11 +134,11 @@ test('a list closes when the focus goes elsewhere, and none opens once it is the
 
 test('files of one name are sent in the order of the text, by which alone they are told apart', async () => {
   await show('Empty');
-  for (const path of ['src/upload.ts', 'test/upload.ts']) {
+  for (const folder of ['src/', 'test/']) {
     await app.type('textbox', FIELD, '');
     await app.press('Home');
-    await app.session.send('Input.insertText', { text: `@${path}` });
-    await app.waitFor('option', new RegExp(path));
+    await app.session.send('Input.insertText', { text: `@${folder}upload.ts` });
+    await app.waitFor('option', `upload.ts ${folder}`);
     await app.press('Enter');
   }
   await app.press('Enter');

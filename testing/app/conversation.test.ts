@@ -491,7 +491,7 @@ test('a half-written change of a sent message waits while another conversation i
     .toMatchObject([{ value: 'Mo', focused: true }]);
   for (const key of ['l', 'e', 'Enter']) await app.press(key);
   await app.waitFor('StaticText', 'Noted.');
-  expect(await app.text('log')).toContain('Where?: Mole');
+  expect(await app.text('log')).toContain('Where? Mole');
 });
 
 test('what is being written for an earlier message outlives a summary, and nobody sends it', async () => {
@@ -665,6 +665,43 @@ test('a reply is copied whole, with its structure and without the theme', async 
   expect((await copied())[1]).toMatch(/line 20<\/pre>(<\/div>)*$/);
   await app.evaluate(() => getSelection()!.selectAllChildren(document.querySelector('.ask-text')!));
   expect((await copied())[1]).toContain('Go<br>&nbsp; on');
+});
+
+test('the name of a file stands in its sentence as a word does, and opens the file by mouse and by key', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  const names = Array.from({ length: 40 }, (_, index) => `${'wide-'.repeat(index % 5)}${index}.txt`);
+  await openProject(app, 'harbour', Object.fromEntries(names.map(name => [name, ''])));
+  service.turn(turn => turn.reply(`Look at ${names.map(name => `\`${name}\``).join(', ')}.`));
+  await sendMessage(app, 'Where?');
+  await app.waitFor('button', names.at(-1)!);
+  const misplaced = await app.evaluate(() => {
+    const paragraph = document.querySelector('.reply p')!;
+    const links = [...paragraph.querySelectorAll('[role="button"]')];
+    const withoutComma = links.filter(link => {
+      const comma = document.createRange();
+      comma.setStart(link.nextSibling!, 0);
+      comma.setEnd(link.nextSibling!, 1);
+      const last = [...link.getClientRects()].at(-1)!;
+      return comma.getBoundingClientRect().left < last.right - 1;
+    });
+    const lines = paragraph.clientHeight / parseFloat(getComputedStyle(paragraph).lineHeight);
+    return { withoutComma: withoutComma.map(link => link.textContent), parts: lines % 1 };
+  });
+  expect(misplaced).toEqual({ withoutComma: [], parts: 0 });
+
+  await app.click('button', names[0]!);
+  await app.waitFor('tab', names[0]!);
+  for (const [key, name] of [
+    ['Enter', names[1]!],
+    [' ', names[2]!],
+  ] as const) {
+    await app.evaluate(label => {
+      document.querySelector<HTMLElement>(`.reply [aria-label="${label}"]`)!.focus();
+    }, name);
+    await app.press(key);
+    await app.waitFor('tab', name);
+  }
 });
 
 test('a copied paragraph runs from right to left where its language does, also when just its words were selected', async () => {

@@ -20,7 +20,7 @@ const said = (text: string) =>
 const scrollTo = (top: number) =>
   app.evaluate(top => void (document.querySelector('.transcript')!.scrollTop = top), top);
 const rowCount = () => app.evaluate(() => document.querySelectorAll('[data-message-key]').length);
-const answered = 'Which ones?: A, B, x';
+const answered = 'Which ones? A, B, x';
 
 test('a long list draws only the rows near the view', async () => {
   await show('many/39');

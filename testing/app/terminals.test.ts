@@ -226,6 +226,15 @@ test('F10 opens the menu from a shell, and goes to a program that fills the scre
   await app.within('dialog').waitFor('menubar', 'Application menu');
 });
 
+test('the keys that leave a container reach it, though the first of them opens a search, and quit nothing', async () => {
+  const app = await openTerminal();
+  await write(app, 'sh -c "stty raw -echo; printf READY; exec cat -v"');
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/^READY/m);
+  for (const key of ['Control+p', 'Control+q', 'l', 's']) await app.press(key);
+  await expect.poll(() => shown(app)).toContain('^P^Qls');
+});
+
 test.runIf(process.platform === 'linux')(
   'an address that is printed under the resting mouse opens',
   async () => {

@@ -48,6 +48,7 @@ export function terminalRequests({ chat, terminals, terminalViews }: Services): 
     },
     getTerminalBuffer: ({ id }) => terminals.getBuffer(id),
     hidesTerminalInput: ({ id }) => terminals.hidesInput(id),
+    writeToTerminalProgram: ({ id, data }) => terminals.writeToProgram(id, data),
     reportTerminalDrawn: ({ id, length }) => {
       if (typeof id === 'string') terminalViews.report(id, typeof length === 'number' ? length : null);
     },

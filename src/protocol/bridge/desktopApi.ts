@@ -320,6 +320,8 @@ export interface TerminalRequests {
   getTerminalBuffer(input: { id: string }): Promise<string>;
   /** Whether a program reads a line there without showing it, such as a password. */
   hidesTerminalInput(input: { id: string }): Promise<boolean>;
+  /** Answers whether another program than the shell has the terminal's keyboard; only that gets the data, which may be empty. */
+  writeToTerminalProgram(input: { id: string; data: string }): Promise<boolean>;
   /** So many more characters are drawn: 0 when the terminal comes into view, null when it goes. A program that prints
    *  faster than its terminal draws has to wait. */
   reportTerminalDrawn(input: { id: string; length: number | null }): Promise<void>;
@@ -499,6 +501,7 @@ export const windowChannels = {
   leave: ['desktop:leave', 0],
   reportTerminalDrawn: 'desktop:report-terminal-drawn',
   hidesTerminalInput: 'desktop:hides-terminal-input',
+  writeToTerminalProgram: 'desktop:write-to-terminal-program',
   isReadAloud: ['desktop:is-read-aloud', 0],
   stopGitWork: 'desktop:stop-git-work',
   fetchPicture: ['desktop:fetch-picture', 1],

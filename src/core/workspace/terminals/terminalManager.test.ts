@@ -107,6 +107,20 @@ test('does not wait for a program that reads nothing', async () => {
   expect(outputOf(events)).toMatch(/\b300000\b/);
 });
 
+test('tells whether another program than the shell has the keyboard, also a script of the same shell', async () => {
+  const { terminals, open, until } = await startedManager();
+  const { id } = open({});
+  const isShown = (text: string) => until(() => terminals.getBuffer(id).includes(text));
+  terminals.write(id, "sleep 60 & echo 'REA''DY'\n");
+  await isShown('READY');
+  expect(terminals.writeToProgram(id, 'echo WRONG\n')).toBe(false);
+  terminals.write(id, 'sh -c \'read word; echo "<$word>"; true\'\n');
+  await until(() => terminals.writeToProgram(id, ''));
+  expect(terminals.writeToProgram(id, 'right\n')).toBe(true);
+  await isShown('<right>');
+  expect(terminals.getBuffer(id)).not.toContain('WRONG');
+});
+
 test.each([
   [false, 'LOGIN'],
   [true, 'OURS'],

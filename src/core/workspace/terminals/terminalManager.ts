@@ -118,6 +118,19 @@ export class TerminalManager {
     return basename(pty.process) !== basename(record.shell);
   }
 
+  /** Answers whether another program than the shell has the keyboard there. Only that gets the data. */
+  writeToProgram(id: string, data: string): boolean {
+    const terminal = this.#terminalById.get(id);
+    if (!terminal) return false;
+    const { pty, record } = terminal;
+    const isShell =
+      process.platform === 'linux'
+        ? readStatus(pty.pid)?.groupInFront === pty.pid
+        : basename(pty.process) === basename(record.shell);
+    if (!isShell) pty.write(data);
+    return !isShell;
+  }
+
   /** Whether a program reads a line there without showing it, such as a password. */
   async hidesInput(id: string): Promise<boolean> {
     return (await this.#terminalById.get(id)?.pty.hidesInput?.()) ?? false;
@@ -225,14 +238,19 @@ export class TerminalManager {
 function hasOthersInSession(shellPid: number): boolean {
   return readdirSync('/proc').some(name => {
     if (!/^\d+$/.test(name) || Number(name) === shellPid) return false;
-    try {
-      const status = readFileSync(`/proc/${name}/stat`, 'utf8');
-      // Behind the name, which can hold anything.
-      const [, state, , , session] = status.slice(status.lastIndexOf(')')).split(' ');
-      return Number(session) === shellPid && state !== 'Z';
-    } catch {
-      // It has ended.
-      return false;
-    }
+    const status = readStatus(Number(name));
+    return status?.session === shellPid && status.state !== 'Z';
   });
+}
+
+/** Undefined for a process that has ended. */
+function readStatus(pid: number) {
+  try {
+    const status = readFileSync(`/proc/${pid}/stat`, 'utf8');
+    // Behind the name, which can hold anything.
+    const [, state, , , session, , groupInFront] = status.slice(status.lastIndexOf(')')).split(' ');
+    return { state, session: Number(session), groupInFront: Number(groupInFront) };
+  } catch {
+    return undefined;
+  }
 }

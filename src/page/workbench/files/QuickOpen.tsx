@@ -5,6 +5,7 @@ import { ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { TextField } from '../../kit/controls/TextField.tsx';
 import { loadCodeEditor } from '../editor/FilePreviewPane.tsx';
+import { useDetachKeys } from '../terminals/useDetachKeys.ts';
 import { FileHitList } from './FileHitList.tsx';
 import { useFileHits } from './useFileHits.ts';
 import './QuickOpen.css';
@@ -58,6 +59,7 @@ function QuickOpenDialog({
   });
   // While the name is typed there is time for it.
   useEffect(() => void loadCodeEditor(), []);
+  const onDetachKey = useDetachKeys(onClose);
   const { hits, isSearching, error } = found;
   const emptyText = workspaceRoot ? 'No matching files' : 'Open a project to search files';
   return (
@@ -80,6 +82,7 @@ function QuickOpenDialog({
         onKeyDown={event => {
           if (event.key === 'Tab') event.preventDefault();
           else found.onKeyDown(event);
+          if (!query) onDetachKey(event);
         }}
       />
       <h3>Files</h3>

@@ -284,12 +284,15 @@ test('a commit of everything takes what was listed, and leaves what has come sin
     ok: false,
   });
   expect(sh('git status --short')).toBe(` M a\n${late} A moved\n?? late\n?? nested/\n`);
-  sh('rm .git/hooks/pre-commit');
+  // What the hook changes in the first file comes too late for the commit, and nobody can commit what is inside of the other
+  // repository.
+  await hook(root, 'pre-commit', 'echo 3 > a; touch nested/new');
   expect(await commitGitChanges(root, { message: 'x', stageAll: true, listedPaths })).toMatchObject({
     ok: true,
+    changedSince: 5,
   });
   expect(sh('git show --format= --name-only')).toBe('a\nmoved\nnested\n');
-  expect(sh('git status --short')).toBe(`${late}?? late\n`);
+  expect(sh('git status --short')).toBe(` M a\n${late} ? nested\n?? late\n`);
 });
 
 test('nothing is committed or sent once another branch is checked out than the one that was shown', async () => {

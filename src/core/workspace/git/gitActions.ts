@@ -281,7 +281,7 @@ export async function commitGitChanges(
   }
   const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s']);
   const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
-  return { ok: true, hash, subject, ...(await changesAfterwards(workspaceRoot)) };
+  return { ok: true, hash, subject, ...(await changesAfterwards(workspaceRoot, { isCounted: stageAll })) };
 }
 
 /**
@@ -307,13 +307,24 @@ async function authorOfRebasedCommit(root: string, head: string): Promise<string
 }
 
 /** What was done is done, also when the repository can't be read then. */
-async function changesAfterwards(workspaceRoot: string): Promise<Pick<GitActionResult, 'changes'>> {
+async function changesAfterwards(
+  workspaceRoot: string,
+  { isCounted = false } = {},
+): Promise<Pick<GitActionResult, 'changes' | 'changedSince'>> {
   try {
-    return { changes: await getGitChanges(workspaceRoot) };
+    const changes = await getGitChanges(workspaceRoot);
+    return { changes, ...(isCounted && { changedSince: await countFiles(workspaceRoot, changes) }) };
   } catch {
     // Whoever reads them next is told why.
     return {};
   }
+}
+
+/** Without other repositories: what has changed inside of one stays in the list, whatever is committed. */
+async function countFiles(workspaceRoot: string, { entries }: GitChangesSnapshot): Promise<number> {
+  const submodules = await findSubmodules(resolveWorkspacePath(workspaceRoot, '.'));
+  const paths = new Set(entries.map(({ relativePath }) => relativePath));
+  return [...paths].filter(path => !path.endsWith('/') && !submodules.has(path)).length;
 }
 
 /** The id of the last commit, empty before the first. */

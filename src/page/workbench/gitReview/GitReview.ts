@@ -6,6 +6,7 @@ import {
   nestedRepositories,
   operationEndedBy,
   stagedEntries,
+  type GitActionResult,
   type GitChangeEntry,
   type GitChangesSnapshot,
   type GitDiffScope,
@@ -470,7 +471,7 @@ export class GitReview extends Store<GitReviewState> {
       );
       if (result.ok) {
         this.setCommitMessage('');
-        notice = result.subject ? `${result.hash} · ${result.subject}` : 'Committed.';
+        notice = commitNotice(result);
       } else {
         this.#noteFailure(result.changes);
         commitError = result.error || 'Failed to commit.';
@@ -622,6 +623,13 @@ export class GitReview extends Store<GitReviewState> {
     else busy.delete(activity);
     this.set({ busy });
   }
+}
+
+function commitNotice({ hash, subject, changedSince }: GitActionResult): string {
+  const commit = subject ? `${hash} · ${subject}` : 'Committed.';
+  if (!changedSince) return commit;
+  const files = changedSince === 1 ? '1 file' : `${changedSince} files`;
+  return `${commit}\nWhat has changed in ${files} meanwhile isn’t in the commit.`;
 }
 
 const pathsOf = (entries: GitChangeEntry[]) => entries.map(({ relativePath }) => relativePath);

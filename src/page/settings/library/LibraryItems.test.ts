@@ -152,8 +152,11 @@ test('reading the lists again shows what the file holds now, but never in place 
   expect(items.get().edited).toMatchObject({ content: 'Typed' });
 });
 
-test('a new item that is half written changes only its scope, and is created once', async () => {
+test('a new item that is half written changes only its scope, and is created once, with its text', async () => {
   items.startNew('rules', 'user', true);
+  items.setNew('rules', { scope: 'user', name: 'kind', content: ' ' });
+  await items.create('rules', true);
+  expect(items.get().errorByKind.rules?.text).toBe('Content is required.');
   items.setNew('rules', { scope: 'user', name: 'kind', content: 'Be kind.' });
   items.startNew('rules', 'project', true);
   expect(items.get().newItemByKind.rules).toEqual({ scope: 'project', name: 'kind', content: 'Be kind.' });

@@ -185,6 +185,8 @@ export class LibraryItems extends Store<LibraryItemsState> {
     if (!newItem) return;
     const { scope, name, content } = newItem;
     if (!name.trim()) return this.#fail(kind, 'Name is required.');
+    // It would be switched on, and the agent get nothing.
+    if (!content.trim()) return this.#fail(kind, 'Content is required.');
     if (scope === 'project' && !hasWorkspace)
       return this.#fail(kind, 'Project scope requires an open workspace.');
     await this.#save(kind, undefined, async () => {

@@ -326,10 +326,41 @@ test('a double click neither answers the next question nor stops what it has sen
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Where?');
   await app.click('button', 'Skip', { count: 2 });
   await expect.poll(() => app.text('log', 'Conversation')).toContain('And last?');
+  await app.type('textbox', /^Message/, 'Half a');
   await app.click('button', 'Skip');
-  await app.click('button', 'Continue ↩');
+  await app.press('Enter');
   await expect.poll(() => app.text('log', 'Conversation')).toContain('Ready.');
+  expect(await app.text('textbox', /^Message/)).toContain('Half a');
   expect(await readdir(project)).toEqual(['one.txt']);
+});
+
+test('Enter goes on with several answers, and neither a double click nor "Skip" costs one that is still to be given', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  service.turn(async turn => {
+    const options = ['Pier', 'Quay'].map(label => ({ id: label, label }));
+    const questions = ['Where?', 'And then?', 'And last?'].map(prompt => {
+      return { id: prompt, prompt, options, allow_multiple: true };
+    });
+    const { answers } = await turn.tool('AskQuestions', { questions });
+    turn.reply(questions.map(({ id }) => answers[id].selected_labels.join(' and ')).join(', then '));
+  });
+  await sendMessage(app, 'Moor');
+  await app.click('button', 'Pier');
+  await app.click('button', 'Quay');
+  await app.press('Shift+Tab');
+  // It takes another answer back, and then goes on.
+  await app.press('Enter');
+  await app.press('Enter');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('2 of 3');
+  await app.click('button', 'Skip', { count: 2 });
+  await app.click('button', 'Other (please specify)');
+  await app.type('textbox', 'Type your answer…', 'Shore');
+  await app.click('button', 'Skip');
+  await app.click('button', 'Other (please specify)');
+  await app.press('Enter');
+  await expect.poll(() => app.text('log', 'Conversation')).toContain('Quay, then Skipped, then Shore');
 });
 
 test('what a command would hide is seen before anybody agrees to it', async () => {

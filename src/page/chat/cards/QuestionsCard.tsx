@@ -1,4 +1,4 @@
-import { Fragment, useEffect, useMemo, useRef, useState } from 'react';
+import { Fragment, useEffect, useMemo, useRef, useState, type KeyboardEvent } from 'react';
 import { flushSync } from 'react-dom';
 import { ChevronDown, ChevronRight, Circle, CircleCheck, Square, SquareCheck } from 'lucide-react';
 import type { Question } from '../../../protocol/conversation/prompts.ts';
@@ -7,7 +7,7 @@ import { Icon } from '../../kit/controls/Icon.tsx';
 import { lineOf } from '../../kit/text/lineOf.ts';
 import { remember } from '../../kit/storage/remember.ts';
 import { storedJson } from '../../kit/storage/storedJson.ts';
-import { takeStrayEnter } from '../../keyboard/strayEnter.ts';
+import { expectStrayEnter, takeStrayEnter } from '../../keyboard/strayEnter.ts';
 import { LongText } from '../markdown/LongText.tsx';
 import type { AnswersByQuestion } from '../../rows/types.ts';
 import {
@@ -85,10 +85,13 @@ export function QuestionsCard(props: QuestionsCardProps) {
 
   const goOn = () => {
     if (!isLast) return showNext();
-    if (submitted || !questions.every(each => selectedIn(each).length > 0)) return;
+    if (!submitted && questions.every(each => selectedIn(each).length > 0)) submit(selections);
+  };
+  const submit = (chosen: Selections) => {
+    setSelections(chosen);
     setSubmitted(true);
     setOpen(true);
-    onSubmit(answersOf(questions, selections, typedTexts, fixedChoices));
+    onSubmit(answersOf(questions, chosen, typedTexts, fixedChoices));
   };
   const skip = () => {
     if (!question) return;
@@ -98,13 +101,19 @@ export function QuestionsCard(props: QuestionsCardProps) {
       onSubmit({ [question.id]: { selected_option_ids: [], selected_labels: ['Canceled'] } });
       return;
     }
-    const markSkipped = () => {
-      select(question.id, [SKIPPED]);
-      setTypedTexts({ ...typedTexts, [question.id]: '' });
-    };
-    if (isLast) return focusAfter(markSkipped, CONTINUE);
-    markSkipped();
-    showNext();
+    const skipped = { ...selections, [question.id]: [SKIPPED] };
+    const markSkipped = () => setSelections(skipped);
+    if (!isLast) {
+      markSkipped();
+      showNext();
+    } else if (typedTexts[question.id]?.trim() && !selectedIn(question).includes(SKIPPED)) {
+      // One press too many would lose it. It is there again with its option.
+      focusAfter(markSkipped, CONTINUE);
+    } else {
+      submit(skipped);
+      // To confirm it, as one does what is chosen. The message has the keyboard now, and may be half written.
+      expectStrayEnter();
+    }
   };
   const summaryOf = (each: Question) =>
     fixedChoices
@@ -171,7 +180,8 @@ export function QuestionsCard(props: QuestionsCardProps) {
             ))}
           </div>
           <CardActions>
-            <Button data-steps onClick={skip}>
+            {/* The second press of a double click on the question before would send the answers. */}
+            <Button data-steps={!isLast || undefined} onClick={skip}>
               {fixedChoices ? 'Cancel' : 'Skip'}
             </Button>
             <Button
@@ -219,17 +229,23 @@ function QuestionOptions(props: QuestionOptionsProps) {
   const other = fixedChoices ? undefined : findOtherOption(options);
   const multiple = question.allow_multiple === true;
 
-  const [hasChosen, setHasChosen] = useState(false);
+  const [lastChanged, setLastChanged] = useState<string>();
   const [heading, details] = consentParts(question.prompt);
   const [seenDetails, setSeenDetails] = useState('');
   const isUnread = fixedChoices && !!details && seenDetails !== details;
 
   const choose = (id: string) => {
-    setHasChosen(true);
+    setLastChanged(id);
     // The other answer is written first.
     if (!multiple) return id === other?.id ? onSelect([id]) : onChosen([id]);
     const others = selected.filter(each => each !== id && each !== SKIPPED);
     onSelect(selected.includes(id) ? others : [...others, id]);
+  };
+  /** Whoever has just changed this one means "Continue" by Enter, and would take the answer back. */
+  const onOptionKey = (event: KeyboardEvent, id: string) => {
+    if (event.key !== 'Enter' || !multiple || id !== lastChanged) return;
+    event.preventDefault();
+    if (selected.length > 0) onContinue();
   };
 
   return (
@@ -262,12 +278,13 @@ function QuestionOptions(props: QuestionOptionsProps) {
                   aria-pressed
                   aria-label={option.label}
                   onClick={() => choose(option.id)}
+                  onKeyDown={event => onOptionKey(event, option.id)}
                 >
                   {badge}
                 </button>
                 <input
                   // Not when the card only comes back into view: the user may be writing elsewhere.
-                  autoFocus={hasChosen}
+                  autoFocus={lastChanged !== undefined}
                   placeholder="Type your answer…"
                   value={otherValue}
                   onChange={event => onOtherChange(event.target.value)}
@@ -290,6 +307,7 @@ function QuestionOptions(props: QuestionOptionsProps) {
               aria-pressed={isSelected}
               data-selected={isSelected || undefined}
               onClick={() => choose(option.id)}
+              onKeyDown={event => onOptionKey(event, option.id)}
             >
               {badge}
               <span>

@@ -1,5 +1,5 @@
 import type { MenuAction, PaneAction } from '../protocol/workspace/paneShortcuts.ts';
-import { CHANGELOG_URL, DOCS_URL, WEBSITE_URL } from '../protocol/settings/publisherAddresses.ts';
+import { WEBSITE_URL } from '../protocol/settings/publisherAddresses.ts';
 import type { UpdateState } from '../protocol/bridge/updates.ts';
 import type { MenuItem, Platform, TopMenu } from '../platform/platform.ts';
 
@@ -34,7 +34,7 @@ export function installApplicationMenu(
   menu.setAboutPanel({ name: 'Orvanteel', version: app.build, website: WEBSITE_URL });
   installWith = updateItem => {
     const update = { id: 'desktop-update', ...updateItem, click: checkForUpdates };
-    menu.install(menuTemplate(platform, os, send, update));
+    menu.install(menuTemplate(os, send, update));
   };
   installWith(updateItems.disabled);
 }
@@ -50,12 +50,7 @@ export function sendToFocusedWindow(platform: Platform, channel: string, payload
   if (window && !window.destroyed) window.page.send(channel, payload);
 }
 
-function menuTemplate(
-  { system }: Platform,
-  os: NodeJS.Platform,
-  send: SendMenuChoice,
-  update: MenuItem,
-): TopMenu[] {
+function menuTemplate(os: NodeJS.Platform, send: SendMenuChoice, update: MenuItem): TopMenu[] {
   const isMac = os === 'darwin';
   const separator: MenuItem = { separator: true };
   const pane = (label: string, accelerator: string, action: PaneAction): MenuItem => ({
@@ -67,11 +62,6 @@ function menuTemplate(
     label,
     accelerator,
     click: () => send('action', word),
-  });
-  const webPage = (label: string, url: string): MenuItem => ({
-    label,
-    enabled: url !== '',
-    click: () => void system.openExternal(url).catch(() => {}),
   });
   const settings = action('Settings…', 'CmdOrCtrl+,', 'settings');
 
@@ -130,8 +120,8 @@ function menuTemplate(
       items: [
         ...(os === 'win32' ? [action('About Orvanteel', undefined, 'about')] : []),
         ...(isMac ? [] : [update, separator]),
-        webPage('Documentation', DOCS_URL),
-        webPage('What’s New', CHANGELOG_URL),
+        action('Documentation', undefined, 'documentation'),
+        action('What’s New', undefined, 'whatsNew'),
       ],
     },
   ];

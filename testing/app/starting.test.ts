@@ -105,6 +105,10 @@ test('without a service the window names the missing setting, also to those who 
   await app.click('button', 'Sign in');
   await app.click('menuitem', 'Sign in');
   await expect.poll(() => app.text('alert')).toMatch(notice);
+  // The service knows where that is.
+  await app.click('menuitem', 'Help');
+  await app.click('menuitem', 'Documentation');
+  await expect.poll(() => app.text('alert')).toContain('Could not open the documentation.');
 });
 
 test.skipIf(process.platform === 'win32')('a browser that does not start gives way to the next', async () => {

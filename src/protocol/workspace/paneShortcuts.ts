@@ -1,6 +1,6 @@
 export type PaneAction = 'quickOpen' | 'searchFiles' | 'sidebar' | 'workbench' | 'terminal' | 'closeTab';
 /** Commands of the application menu that the page carries out. */
-export type MenuAction = 'settings' | 'newChat' | 'openFolder' | 'about';
+export type MenuAction = 'settings' | 'newChat' | 'openFolder' | 'documentation' | 'whatsNew' | 'about';
 
 /** A KeyboardEvent has these. */
 interface PaneKey {

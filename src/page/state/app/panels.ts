@@ -8,6 +8,7 @@ import {
 import { PLUGINS_SLASH_ACTION, REMOTE_SLASH_ACTION, type SlashAction } from '../data/slashActions.ts';
 import type { AppShellState, Conversation } from '../data/appState.ts';
 import type { PageState } from '../store/pageState.ts';
+import type { Account } from './account.ts';
 import type { ConversationActions } from './conversationActions.ts';
 import type { Selection } from '../runs/selection.ts';
 import type { Summaries } from '../runs/summaries.ts';
@@ -22,6 +23,7 @@ export const composerActions = (state: AppShellState): SlashAction[] =>
   state.currentConversation?.persisted ? ACTIONS_WHEN_SAVED : ACTIONS;
 
 interface Page extends PageState {
+  readonly account: Account;
   readonly actions: ConversationActions;
   readonly selection: Selection;
   readonly summaries: Summaries;
@@ -36,8 +38,10 @@ export class Panels {
   }
 
   readonly runMenuAction = (action: MenuAction) => {
-    if (isDialogOpen()) return;
-    if (action === 'settings') this.openSettings();
+    if (action === 'documentation') void this.#app.account.openDocumentation();
+    else if (action === 'whatsNew') void this.#app.account.openWhatsNew();
+    else if (isDialogOpen()) return;
+    else if (action === 'settings') this.openSettings();
     else if (action === 'newChat')
       void this.#app.actions.createConversation(selectedRepository(this.#app.get()));
     else if (action === 'openFolder') void this.#app.selection.addRepository();

@@ -438,6 +438,27 @@ test('what is typed right after asking for a new conversation stands in its comp
   await expect.poll(() => draft(app)).toBe('and the wind');
 });
 
+test.each([1, 5])(
+  'a task for a new conversation is sent there, and not what was begun elsewhere, on a page %i times slower',
+  async rate => {
+    const service = await serviceForTest();
+    const app = await sharedApp({ backendUrl: service.url });
+    await openProject(app, 'harbour');
+    await sendMessage(app, 'Where is the tide?');
+    await app.waitFor('button', 'Copy reply');
+    await app.type('textbox', /^Message/, 'Half');
+    await app.session.send('Emulation.setCPUThrottlingRate', { rate });
+    await app.click('button', 'New Agent');
+    const keys = [...'Count', 'Shift+Enter', ...'boats', 'Enter', ...'and'];
+    await Promise.all(keys.map(key => app.press(key)));
+    await app.session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+    await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Count\s+boats/);
+    await expect.poll(() => draft(app)).toBe('and');
+    await app.click('button', /^Where is the tide/);
+    await expect.poll(() => draft(app)).toBe('Half');
+  },
+);
+
 test('undo in one conversation leaves what is being written in another', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });

@@ -42,7 +42,7 @@ export function useTypingToComposer(
       if (metaKey || ctrlKey || altKey || defaultPrevented) return;
       if (focused?.matches(`${OTHER_TAKERS}, ${SEARCH_BUTTON}`) || document.querySelector(OPEN_LAYER)) return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
-      if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(key, isOfWord))
+      if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(writtenBy(event), isOfWord))
         return event.preventDefault();
       // An input method that has taken the key goes on writing where the focus was then.
       const beginsWord =
@@ -65,6 +65,13 @@ export function useTypingToComposer(
         return onKey(event);
       }
       const next = focused === pressedRow ? begunMessage() : nextMessage;
+      // The composer has the keyboard until the new conversation is there, and would send what was left in it.
+      const isLeft = key === 'Enter' && !metaKey && !ctrlKey && !altKey && focused?.matches(COMPOSER);
+      if (isLeft && typeAhead(writtenBy(event), true)) {
+        event.preventDefault();
+        event.stopPropagation();
+        return;
+      }
       const message = leftMessage ?? (key === ' ' ? next : null);
       if (!message || (key !== ' ' && key !== 'Enter') || metaKey || ctrlKey || altKey) return;
       if (isEditable(focused) || focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
@@ -86,6 +93,9 @@ export function useTypingToComposer(
     };
   }, [typeAhead, dismissOverlay]);
 }
+
+/** Enter with Shift is a line break. */
+const writtenBy = ({ key, shiftKey }: KeyboardEvent) => (key === 'Enter' && shiftKey ? '\n' : key);
 
 /** The message that somebody has begun: where the keyboard is, or else in the open conversation. */
 export function begunMessage(): HTMLElement | null {

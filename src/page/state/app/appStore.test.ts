@@ -355,7 +355,7 @@ test('what is typed while another conversation is on its way stands in its draft
   app.composer.onDraftChange('left', [], 'a');
   expect(type([' ', 'n', 'p', 'Backspace', 'o', ' ', 'Enter', 'w'])).toEqual([false, ...Array(7).fill(true)]);
   await settled();
-  expect(app.get().currentConversation).toMatchObject({ id: 'b', composerDraftText: 'And no w' });
+  expect(app.get().currentConversation).toMatchObject({ id: 'b', composerDraftText: 'And no \nw' });
   expect(desktop.sessions.get('a')?.composerDraftText).toBe('left');
 
   desktop.requests.createSession = () => {
@@ -363,9 +363,9 @@ test('what is typed while another conversation is on its way stands in its draft
   };
   desktop.sessions.get('a')!.title = 'Boats';
   const creating = app.actions.createConversation({ ...selectedRepository(app.get())!, sessions: [] });
-  expect(type(['!'])).toEqual([true]);
+  expect(type(['!', 'Enter'])).toEqual([true, true]);
   await creating;
-  expect(app.get().currentConversation?.composerDraftText).toBe('And no w!');
+  expect(app.get().currentConversation?.composerDraftText).toBe('And no \nw!\n');
 
   // After a press of the mouse a space is a word's, and begins no message.
   for (const [id, draft] of [
@@ -379,6 +379,30 @@ test('what is typed while another conversation is on its way stands in its draft
     expect(app.get().currentConversation).toMatchObject({ id, composerDraftText: draft });
   }
 });
+
+test.each([
+  ['is sent with each Enter', 'one\ntwo|three|and', {}, ['one\ntwo', 'three'], 'and'],
+  ['stays a draft behind another text', 'one|two|', { composerDraftText: 'old ' }, [], 'old one\ntwo\n'],
+  ['stays a draft beside a picture', 'one|', { images: [{ data: 'x', mimeType: 'image/png' }] }, [], 'one\n'],
+  ['stays a draft from a menu on', 'one|/plan x|two', {}, ['one'], '/plan x\ntwo'],
+])(
+  'what is typed for a conversation before it is there %s, also if its user has gone on',
+  async (_, typed, fields, sent, draft) => {
+    for (const next of ['b', 'c']) {
+      const { app, desktop } = await openPage([{ id: 'a' }, { id: 'b', ...fields }, { id: 'c' }]);
+      app.selection.select('project', 'b');
+      await Promise.resolve();
+      for (const key of typed) app.composer.typeAhead(key === '|' ? 'Enter' : key);
+      app.selection.select('project', next);
+      await settled();
+      await app.saver.flushUiState();
+      const { composerDraftText, messageQueue } = desktop.sessions.get('b')!;
+      const texts = [...desktop.sent('startChat'), ...messageQueue].map(({ text }) => text);
+      expect([texts, composerDraftText]).toEqual([sent, draft]);
+      expect(app.get().currentConversation).toMatchObject({ id: next });
+    }
+  },
+);
 
 test('what is typed for a conversation stays its own, however quickly its user goes on', async () => {
   const { app, desktop } = await openPage([

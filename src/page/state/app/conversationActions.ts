@@ -64,8 +64,7 @@ export class ConversationActions {
       this.#app.composer.nameNewConversation(session.id);
     } catch (error) {
       this.#app.showError(error, 'Failed to create conversation.');
-      this.#app.composer.nameNewConversation(this.#app.get().currentConversation?.id ?? '');
-      this.#app.composer.takeTypedAhead();
+      this.#app.composer.keepForNone();
     } finally {
       this.#creatingIn = '';
       this.#app.set({ creatingConversation: false });

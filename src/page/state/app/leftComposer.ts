@@ -34,11 +34,15 @@ export class LeftComposer {
       this.#addToDraft(conversation, { images: withImages(conversation.images, [image]) });
     });
 
-  /** Behind what is written there. */
-  readonly addText = (text: string, id: string) =>
+  /** Behind what is written there. It `isSent` unless something else stands there. */
+  readonly addTyped = (added: string, isSent: boolean, id: string) =>
     this.#finish(id, conversation => {
-      if (!conversation) return this.#app.composer.addText(text);
-      this.#addToDraft(conversation, { composerDraftText: withWords(conversation.composerDraftText, text) });
+      if (!conversation) return this.#app.composer.addTyped(added, isSent);
+      const { composerDraftText: draft, images } = conversation;
+      const text = withWords(draft, added);
+      const isAlone = draft === '' && images.length === 0;
+      if (text === draft || (isSent && isAlone && this.#send(conversation, text.trim(), []))) return;
+      this.#addToDraft(conversation, { composerDraftText: text });
     });
 
   /** Nothing happens when the draft is another one by now. */
@@ -52,15 +56,21 @@ export class LeftComposer {
           composer.fillEditor(id, { text: '', tabs: [], references: [] });
         return;
       }
-      const { images, tabs, messageQueue } = conversation;
-      const { model, mode } = this.#app.recordOf(id).modelMode ?? conversation;
-      const message = { id: crypto.randomUUID(), text, images, tabs, references, model, mode };
-      if (this.#app.runOf(id) || messageQueue.length > 0) {
-        this.#save(id, { ...EMPTY_DRAFT, messageQueue: [...messageQueue, makeQueuedMessage(message)] });
-      } else if (runs.startRun(conversation, message)) {
-        this.#save(id, EMPTY_DRAFT);
-      }
+      this.#send(conversation, text, references);
     });
+
+  /** False when the message can't be sent. */
+  #send(conversation: Conversation, text: string, references: MessageReference[]): boolean {
+    const { id, images, tabs, messageQueue } = conversation;
+    const { model, mode } = this.#app.recordOf(id).modelMode ?? conversation;
+    const message = { id: crypto.randomUUID(), text, images, tabs, references, model, mode };
+    if (this.#app.runOf(id) || messageQueue.length > 0) {
+      this.#save(id, { ...EMPTY_DRAFT, messageQueue: [...messageQueue, makeQueuedMessage(message)] });
+    } else if (this.#app.runs.startRun(conversation, message)) {
+      this.#save(id, EMPTY_DRAFT);
+    } else return false;
+    return true;
+  }
 
   #addToDraft(
     { id, title, messages, lastSubmittedAt }: Conversation,

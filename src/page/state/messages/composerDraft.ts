@@ -29,15 +29,20 @@ interface Page extends PageState {
   };
   readonly leftComposer: {
     addImage(image: InlineImage, id: string): void;
-    addText(text: string, id: string): void;
+    addTyped(text: string, isSent: boolean, id: string): void;
   };
   readonly runs: {
     isOnItsWay(id: string, message: SentMessage): boolean;
+    sendFromComposer(text: string): boolean;
   };
 }
 
 /** Stands for the id of the conversation that is being made. */
 const NEW = '';
+/** Stands for Enter in what is typed ahead, where a line break is one. */
+const ENTER = '\r';
+/** Would have opened a menu, whose choice nobody knows. */
+const OPENS_MENU = /(^|\s)[/@]/;
 
 /** The message that the user is writing in the shown conversation, and messages that come back to be written again. */
 export class ComposerDraft {
@@ -122,23 +127,26 @@ export class ComposerDraft {
 
   // ------------------------------------------------------------ while the next conversation is on its way
 
-  /** Whether the key was taken: who has asked for a conversation and types on means its composer. A space may mean the button
-   *  that has the keyboard, unless it `isOfWord`. */
+  /** Whether the key was taken: who has asked for a conversation and types on means its composer. A space or Enter may mean the
+   *  button that has the keyboard, unless it `isOfWord`. */
   readonly typeAhead = (key: string, isOfWord = false): boolean => {
     const { creatingConversation, currentConversation, loadingSessionId } = this.#app.get();
     if (!creatingConversation && (currentConversation || !loadingSessionId)) return false;
     const id = creatingConversation ? NEW : loadingSessionId;
     const typed = [...(this.#typedAhead.get(id) ?? '')];
     // On a button these keys have a meaning of their own.
-    if (typed.length === 0 && ((key === ' ' && !isOfWord) || [...key].length !== 1)) return false;
-    if (key === 'Backspace') this.#typedAhead.set(id, typed.slice(0, -1).join(''));
-    else if ([...key].length === 1) this.#typedAhead.set(id, typed.join('') + key);
-    // Nobody has seen the message yet, so it isn't sent.
-    else return key === 'Enter';
+    if (typed.length === 0 && ((key.trim() === '' && !isOfWord) || [...key].length !== 1))
+      return key === 'Enter' && isOfWord;
+    if (key === 'Enter') typed.push(ENTER);
+    else if ([...key].length === 1) typed.push(key);
+    else if (key !== 'Backspace') return false;
+    // What was sent can't be taken back.
+    else if (typed.at(-1) !== ENTER) typed.pop();
+    this.#typedAhead.set(id, typed.join(''));
     return true;
   };
 
-  /** The new conversation is there, or the one that is shown takes its place. */
+  /** The new conversation is there, or another one takes its place. */
   nameNewConversation(id: string) {
     const text = this.#typedAhead.get(NEW);
     if (!text) return;
@@ -146,27 +154,43 @@ export class ComposerDraft {
     this.#typedAhead.set(id, (this.#typedAhead.get(id) ?? '') + text);
   }
 
-  /** Adds each text to the draft of its conversation, which the user may have left before it was there. */
+  /** It couldn't be made. What was meant for it isn't sent in another one. */
+  keepForNone() {
+    const text = this.#typedAhead.get(NEW)?.replaceAll(ENTER, '\n');
+    if (text) this.#typedAhead.set(NEW, text);
+    this.nameNewConversation(this.#app.get().currentConversation?.id ?? NEW);
+    this.takeTypedAhead();
+  }
+
+  /** Sends what stands before each Enter in its conversation, which the user may have left before it was there, and adds the
+   *  rest to its draft. */
   takeTypedAhead() {
     const { selectedConversationId, currentConversation } = this.#app.get();
     for (const [id, text] of this.#typedAhead) {
       const isShown = id === currentConversation?.id;
       if (id === NEW || (id === selectedConversationId && !isShown)) continue;
       this.#typedAhead.delete(id);
-      if (isShown) this.addText(text);
-      else if (text) this.#app.leftComposer.addText(text, id);
+      const lines = text.split(ENTER);
+      for (const [index, line] of lines.entries()) {
+        const isSent = index < lines.length - 1 && line.trim() !== '' && !OPENS_MENU.test(line);
+        const added = index > 0 ? `\n${line}` : line;
+        if (isShown) this.addTyped(added, isSent);
+        else this.#app.leftComposer.addTyped(added, isSent, id);
+      }
     }
   }
 
-  /** To the draft of the shown conversation. */
-  addText(added: string) {
-    const { currentConversation: conversation } = this.#app.get();
+  /** To the draft of the shown conversation. It `isSent` unless something else stands there. */
+  addTyped(added: string, isSent: boolean) {
+    const { currentConversation: conversation, composerImages } = this.#app.get();
     if (!conversation) return;
     const { id, tabs, composerDraftText: draft, composerDraftReferences: references } = conversation;
     const text = withWords(draft, added);
     if (text === draft) return;
     this.onDraftChange(text, references, id);
-    this.fillEditor(id, { text, tabs, references });
+    const isAlone = draft === '' && composerImages.length === 0;
+    const isGone = isSent && isAlone && this.#app.runs.sendFromComposer(text);
+    this.fillEditor(id, { text: isGone ? '' : text, tabs, references });
   }
 
   // ------------------------------------------------------------ what is done to the composer

@@ -5,6 +5,7 @@ import { repositoryWith } from '../../../../testing/gitRepository.ts';
 import { globFileSearchHandler } from './globHandler.ts';
 import { grepHandler } from './grepHandler.ts';
 import { listDirHandler } from '../files/listDir.ts';
+import { GitRules } from './gitRules.ts';
 
 test('the lists of files leave out what git ignores, wherever it is told to', async () => {
   const { home, root, sh } = await repositoryWith({
@@ -70,5 +71,18 @@ test('rules that list what they allow hold in a subfolder, too, but not for note
     expect(output.split('\n').sort()).toEqual(files.map(file => `${file}:1:text`));
     expect((await globFileSearchHandler({ glob_pattern: '*' }, folder)).files.sort()).toEqual(files);
     expect((await listDirHandler({}, folder)).files.sort()).toEqual(files);
+  }
+});
+
+test('what git still answers after it was stopped disturbs nobody', async () => {
+  const { root } = await repositoryWith({ '.gitignore': '*.log\n' });
+  const paths = Array.from({ length: 20_000 }, (_, index) => join(root, `${index}.log`));
+  for (let delay = 0; delay < 20; delay += 2) {
+    const stopping = new AbortController();
+    const rules = (await GitRules.open(root, root, stopping.signal))!;
+    const answer = rules.ignoredOf(paths);
+    setTimeout(() => stopping.abort(), delay);
+    // What is thrown in between fails the test.
+    await answer;
   }
 });

@@ -92,6 +92,8 @@ export class GitRules {
   }
 
   #read(text: string) {
+    // Of one that was stopped, the last answers may come later than its end.
+    if (this.#hasEnded) return;
     const fields = (this.#rest + text).split('\0');
     this.#rest = fields.pop()!;
     for (const field of fields) {

@@ -32,7 +32,7 @@ test('an agent works on the files of a project, and every step is shown and kept
   };
 
   const created = await send('Create a file `notes.md` with "Boats sail"');
-  expect(created.tools).toEqual(['read_file', 'write_file']);
+  expect(created.tools).toEqual(['write_file']);
   expect(created.edits).toMatchObject([{ title: 'Created file', added: 1, rows: [{ text: '+Boats sail' }] }]);
   const replaced = await send('Replace `sail` with `$& float` in notes.md');
   expect(replaced.edits).toMatchObject([{ title: 'Edited file', added: 1, removed: 1 }]);
@@ -49,7 +49,6 @@ test('an agent works on the files of a project, and every step is shown and kept
 
   const { messages } = (await reload(sessionId))!;
   expect(messages.filter(message => message.role === 'tool').map(message => message.toolName)).toEqual([
-    'read_file',
     'write_file',
     'search_replace',
     'grep',

@@ -116,6 +116,8 @@ export interface DesktopSession {
   unsentMessages?: SentMessage[];
   /** That of the last turn, until another begins or the user has seen enough of it. */
   turnFailure?: TurnFailure | null;
+  /** What a reply had said until it failed. It becomes part of the history once the user writes on, in place of trying again. */
+  brokenReply?: string;
   contextUsage: ContextUsage | null;
   /** The model has made a summary of the history's beginning, which stands in its place. */
   hasSummary?: boolean;

@@ -96,6 +96,7 @@ export const CONVERSATION_FIELDS = {
     fromPage: failure => (failure === null ? null : undefined),
     sent: 'atOnce',
   },
+  brokenReply: { owner: 'run', read: textOrNothing },
   contextUsage: {
     owner: 'run',
     read: usage => (usage as DesktopSession['contextUsage']) ?? null,

@@ -271,9 +271,19 @@ test('a stop during a command keeps all steps, and the next turn updates its mes
 
 test.each<[string, string[], (chat: Chat & { fail(): void }) => unknown]>([
   ['is stopped', ['Options: one, two'], ({ engine, sessionId }) => engine.cancelDesktopRun(sessionId)],
-  // Both are told to the user as what they are, and the service may answer once more.
+  // It is told to the user as what it is, and the service may answer once more.
   ['ends with the application', [], ({ engine }) => engine.abortAllRuns()],
-  ['fails', [], ({ fail }) => fail()],
+  ['fails', ['Options: one, two'], ({ fail }) => fail()],
+  [
+    'fails, and has a change of its question refused',
+    ['Options: one, two'],
+    async ({ fail, event, service, send }) => {
+      fail();
+      await event('run_stopped');
+      service.turn(turn => turn.event('error', { message: 'No', retryable: false, statusCode: 400 }));
+      await send({ text: 'Refused', replaceFromMessageIndex: 0 });
+    },
+  ],
 ])('a reply of which its user has read a part %s: the next message tells %j', async (_case, told, end) => {
   const chat = await engineForTest();
   let fail = () => {};
@@ -284,11 +294,26 @@ test.each<[string, string[], (chat: Chat & { fail(): void }) => unknown]>([
   });
   chat.start({ text: 'List them' });
   await chat.event('token');
-  end({ ...chat, fail });
+  await end({ ...chat, fail });
   await chat.event('run_stopped');
   chat.service.turn(turn => turn.reply('Two it is'));
   await chat.send('Take the second one');
   expect(textsOf(chat.sentMessages())).toEqual(['List them', ...told, 'Take the second one']);
+});
+
+test('a reply that failed begins anew when it is tried again, and the message behind it tells nothing of the first try', async () => {
+  const chat = await engineForTest();
+  chat.service.turn(turn => {
+    turn.token('Options: one');
+    turn.event('error', { message: 'Busy', retryable: true, statusCode: 503 });
+  });
+  await chat.send('List them');
+  chat.service.turn(turn => turn.reply('Options: two'));
+  await chat.send({}, true);
+  expect(textsOf(chat.sentMessages())).toEqual(['List them']);
+  chat.service.turn(turn => turn.reply('Two it is'));
+  await chat.send('Take it');
+  expect(textsOf(chat.sentMessages())).toEqual(['List them', 'Options: two', 'Take it']);
 });
 
 test('a message that failed is answered once more, also when what came behind it was stopped', async () => {

@@ -240,12 +240,15 @@ export class ChatRun {
       interrupted: false,
       // The end of a background command answers nobody yet.
       turnFailure: this.#options.notification ? loaded.turnFailure : undefined,
+      brokenReply: this.#options.notification ? loaded.brokenReply : undefined,
       contextUsage: model === loaded.model ? loaded.contextUsage : null,
     };
     if (!userMessage) {
       await this.#history.continueTurn(session);
       return;
     }
+    // Its messages are written one by one.
+    if (base.length > loaded.messages.length) await this.#history.addMessages(base);
     if (this.#isEdited) {
       this.#host.tools.forgetFiles(this.#runId);
       userMessage.localMeta = { ...userMessage.localMeta, edited: true };
@@ -421,8 +424,9 @@ export class ChatRun {
       await this.#streamOnce(this.#host.state.sentHistories.encode(this.#runId, request));
       if (this.#mustStop || !this.#stream.completion) await this.#completeToolHistory();
       const { completion, shouldAutoContinue } = this.#stream;
-      if (completion && this.#history.session.turnFailure) {
-        await this.#history.saveFields({ turnFailure: null }).catch(() => {});
+      const { turnFailure, brokenReply } = this.#history.session;
+      if (completion && (turnFailure || brokenReply)) {
+        await this.#history.saveFields({ turnFailure: null, brokenReply: undefined }).catch(() => {});
       }
       const session = withLatestWorkbenchState(this.#host, await this.#history.latest());
       if (this.#history.writeFailure !== undefined) return this.#reportWriteFailure();
@@ -689,8 +693,10 @@ export class ChatRun {
   /** For the next start of the application. */
   async #keepFailure(turnFailure: TurnFailure) {
     if (this.#options.side) return;
+    // Behind any other failure the history tells itself how the turn has ended.
+    const brokenReply = turnFailure.retryable ? this.#stream.words.leftByStop.trim() : '';
     // Already logged when it fails, and no reason to keep the failure from the user now.
-    await this.#history.saveFields({ turnFailure }).catch(() => {});
+    await this.#history.saveFields({ turnFailure, ...(brokenReply && { brokenReply }) }).catch(() => {});
   }
 
   /** Takes the turn back, or notes in the history where it stopped; answers whether it was taken back. */

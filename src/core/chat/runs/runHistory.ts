@@ -300,6 +300,7 @@ export class RunHistory {
         ...session,
         messages: original.messages,
         hasSummary: original.hasSummary,
+        brokenReply: original.brokenReply,
         empty: original.empty ?? original.messages.length === 0,
         title: keepsTitle ? session.title : original.title,
       };

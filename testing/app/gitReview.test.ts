@@ -138,6 +138,26 @@ test('of a refused commit, the end of the hook’s words is in view, which gives
   await expect.poll(lastLine).toBe(lines);
 });
 
+test('the reason why a hook has refused can be read with the mouse still on the button', async () => {
+  const { app, show, root } = await openReview({ a: '1\n' });
+  writeFileSync(join(root, '.git/hooks/pre-commit'), '#!/bin/sh\nsleep 0.5; exit 1\n', { mode: 0o755 });
+  appendFileSync(join(root, 'a'), '2\n');
+  await show();
+  await app.type('textbox', 'Commit message', 'Two');
+  await app.click('button', 'Commit all 1');
+  const look = () =>
+    app.evaluate(() => getComputedStyle(document.querySelector('.commit-message textarea')!).opacity);
+  // As long as it takes no letters.
+  await expect.poll(look).not.toBe('1');
+  await app.waitFor('alert');
+  expect(await look()).toBe('1');
+  await new Promise(resolve => setTimeout(resolve, 700));
+  expect(await app.findAll('tooltip')).toEqual([]);
+  await app.hover('textbox', 'Commit message');
+  await app.hover('button', 'Commit all 1');
+  await app.waitFor('tooltip');
+});
+
 test('a conflict with a deletion says so, and what becomes of the file', async () => {
   const { app, show, sh } = await openReview({ 'a.ts': '1\n', 'b.ts': '1\n' });
   sh(`git switch -qc other; git rm -q a.ts; echo 2 > b.ts; git commit -qam Theirs

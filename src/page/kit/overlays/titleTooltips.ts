@@ -16,6 +16,8 @@ export class TitleTooltips {
   #anchor: HTMLElement | null = null;
   /** The mouse still rests on it after a press. */
   #pressed: HTMLElement | null = null;
+  /** Where the last press was; empty once the mouse has moved. What comes under it there may be about to be read. */
+  #pressedAt = '';
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isShown = false;
   /** What the mouse rests on may get another title. */
@@ -30,8 +32,8 @@ export class TitleTooltips {
     this.#show = show;
     const { signal } = this.#listening;
     const options = { capture: true, passive: true, signal };
-    addEventListener('pointerover', ({ target }) => this.#enter(target), options);
-    addEventListener('pointermove', ({ target }) => this.#stay(target), options);
+    addEventListener('pointerover', event => this.#enter(event), options);
+    addEventListener('pointermove', event => this.#stay(event), options);
     // The mouse has left the window.
     addEventListener('pointerout', ({ relatedTarget }) => relatedTarget ?? this.#hide(), options);
     addEventListener('pointerdown', this.#onPress, options);
@@ -45,18 +47,30 @@ export class TitleTooltips {
     this.#hide();
   }
 
-  #enter(target: EventTarget | null) {
+  #enter(event: PointerEvent) {
+    const { target } = event;
     if (!(target instanceof Element) || this.#anchor?.contains(target)) return;
     this.#hide();
     const candidate = target.closest<HTMLElement>('[title]');
     if (!candidate?.title.trim()) return;
     this.#restOn(candidate);
-    if (titleFullyVisible(candidate)) return;
+    if (placeOf(event) === this.#pressedAt) return;
+    this.#pressedAt = '';
+    this.#showSoon();
+  }
+
+  #showSoon() {
+    if (titleFullyVisible(this.#anchor!)) return;
     this.#timer = setTimeout(() => this.#showTitle(), TOOLTIP_DELAY_MS);
   }
 
   /** Whoever has pressed a button and leaves the mouse there must not get the browser's tooltip now. */
-  #stay(target: EventTarget | null) {
+  #stay(event: PointerEvent) {
+    const { target } = event;
+    if (this.#pressedAt && placeOf(event) !== this.#pressedAt) {
+      this.#pressedAt = '';
+      if (this.#anchor) this.#showSoon();
+    }
     if (!this.#anchor && target instanceof Node && this.#pressed?.contains(target))
       this.#restOn(this.#pressed);
     this.#pressed = null;
@@ -76,10 +90,11 @@ export class TitleTooltips {
     this.#show({ text: anchor.dataset.parkedTitle!, anchor: { top, bottom, left, right } });
   }
 
-  readonly #onPress = () => {
+  readonly #onPress = (event: PointerEvent) => {
     const pressed = this.#anchor;
     this.#hide();
     this.#pressed = pressed;
+    this.#pressedAt = placeOf(event);
   };
 
   readonly #hide = () => {
@@ -97,6 +112,8 @@ export class TitleTooltips {
     this.#show(null);
   };
 }
+
+const placeOf = ({ clientX, clientY }: PointerEvent) => `${clientX} ${clientY}`;
 
 function park(element: HTMLElement) {
   element.dataset.parkedTitle = element.title.trim();

@@ -244,6 +244,18 @@ test('the keyboard goes along to a page that another one has opened, and back', 
   expect(await app.findAll('textbox', /^Message…/)).toMatchObject([{ focused: true }]);
 });
 
+test('whoever writes elsewhere goes on there when they have answered a page', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  await app.type('textbox', /^Message…/, 'Half a ');
+  await (await app.guest()).evaluate('void setTimeout(alert)');
+  await app.within('alertdialog').click('button', 'OK');
+  await app.waitForGone('alertdialog');
+  await app.press('w');
+  await expect.poll(() => app.text('textbox', /^Message/)).toBe('Half a w');
+});
+
 test('what a page opens comes behind the tab to which its user has gone on', async () => {
   const app = await openTab();
   await go(app, `${address}/start`);

@@ -297,9 +297,11 @@ export class BrowserPage extends Store<BrowserPageState> {
   }
 
   readonly answerDialog = (accepts: boolean, text?: string) => {
+    const field = focusedText();
     this.set({ dialog: null });
     this.#guest?.answerDialog(accepts, text);
-    this.#guest?.focus();
+    // Whoever was writing elsewhere when it came goes on there: that may be a password.
+    if (!field || field.closest('[role="alertdialog"]')) this.#guest?.focus();
   };
 
   // ------------------------------------------------------------ finding text

@@ -244,6 +244,51 @@ test('the keyboard goes along to a page that another one has opened, and back', 
   expect(await app.findAll('textbox', /^Message…/)).toMatchObject([{ focused: true }]);
 });
 
+test('what a page lays bare by closing itself can’t be pressed unseen, unless it is the page that had opened it', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  const opensAnother = async () => {
+    await page.evaluate(`void open('/opened')`);
+    await app.waitFor('tab', 'Page /opened');
+    const opened = await app.guest(1);
+    await opened.waitFor('link', 'next');
+    return opened;
+  };
+  await giveTimeForSecondPress(app);
+
+  // As after a sign-in.
+  await closeItself(await opensAnother());
+  await app.waitForGone('tab', 'Page /opened');
+  await page.evaluate(`addEventListener('pointerdown', () => (globalThis.isPressed = true))`);
+  const at = await app.evaluate(() => {
+    const { x, y } = document.querySelector('orvanteel-guest')!.getBoundingClientRect();
+    return { x: x + 9, y: y + 90, button: 'left', clickCount: 1 };
+  });
+  for (const type of ['mouseMoved', 'mousePressed', 'mouseReleased'])
+    await app.session.send('Input.dispatchMouseEvent', { type, ...at });
+  await page.waitUntil('globalThis.isPressed');
+
+  const opened = await opensAnother();
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Changes');
+  await app.waitFor('button', 'Initialize repository');
+  await app.click('tab', 'Page /opened');
+  await app.click('button', 'Close Page /start');
+  await closeItself(opened);
+  await app.click('button', 'Initialize repository');
+  const isBusy = await app.evaluate(() => {
+    const button = document.querySelector<HTMLElement>('.workbench .button[data-primary]');
+    button?.focus();
+    return button?.ariaBusy;
+  });
+  expect(isBusy).toBe(null);
+  // Keys are meant for what has them.
+  await app.press('Enter');
+  await app.waitFor('textbox', 'Filter files');
+});
+
 test('whoever writes elsewhere goes on there when they have answered a page', async () => {
   const app = await openTab();
   await go(app, `${address}/start`);

@@ -16,6 +16,9 @@ const STEPS = '[data-steps], .cm-search button';
 /** Its double click does something else than its click. */
 const TAKES_DOUBLE_CLICK = '[role="treeitem"]';
 
+/** Tabs stay where they are, whatever they show. */
+const UNNOTICED = '[data-unnoticed] > :not(.workbench-tabs)';
+
 /** The last press that did something, if that was on one of these. */
 let last: { pressed: Element; event: MouseEvent; at: number } | null = null;
 /** When the mouse was pressed, by the clock of the events. */
@@ -23,6 +26,9 @@ let pressedAt = 0;
 /** Whether the mouse was pressed anew before anybody can have seen what that one has changed. */
 let isSoon = false;
 let covering: ReturnType<typeof setTimeout>;
+/** Whether the mouse was pressed on what has come into view unasked, and can't have been noticed. */
+let isUnnoticed = false;
+let noticing: ReturnType<typeof setTimeout>;
 
 export function pressOnce() {
   for (const type of ['pointerdown', 'mousedown', 'click', 'auxclick', 'dblclick'] as const)
@@ -36,9 +42,12 @@ function onPress(event: MouseEvent) {
   if (type === 'pointerdown') {
     isSoon = last !== null && timeStamp - last.at < NOTICING_MS;
     pressedAt = timeStamp;
+    isUnnoticed = target instanceof Element && target.closest(UNNOTICED) !== null;
   }
   const meantTwice = type === 'dblclick' ? TAKES_DOUBLE_CLICK : STEPS;
-  if (isSoon && isSecond(event) && !(pressed === last!.pressed && pressed.matches(meantTwice))) {
+  const isHabit = isSoon && isSecond(event) && !(pressed === last!.pressed && pressed.matches(meantTwice));
+  // A key clicks, too.
+  if (isHabit || (isUnnoticed && !(type === 'click' && detail === 0))) {
     event.preventDefault();
     event.stopImmediatePropagation();
     if (type === 'click') returnToGuest();
@@ -46,6 +55,16 @@ function onPress(event: MouseEvent) {
     last = pressed && { pressed, event, at: pressedAt };
     coverGuests(pressedAt + NOTICING_MS - timeStamp);
   }
+}
+
+/** A web page could have its user press what comes there when it has gone. Keys work at once. */
+export function comesUnasked(panel: HTMLElement) {
+  clearTimeout(noticing);
+  panel.dataset.unnoticed = '';
+  // Nobody sees it before it is drawn.
+  requestAnimationFrame(() => {
+    noticing = setTimeout(() => delete panel.dataset.unnoticed, NOTICING_MS);
+  });
 }
 
 function isSecond(event: MouseEvent): boolean {

@@ -33,6 +33,7 @@
 //   anything else, by key                               what stands beside it, or opened it      lostFocus, useFocusAfter…
 // THE MOUSE IS PRESSED ON
 //   the same once more, as a double click               whoever has it after the first press     pressOnce
+//   what a page has just uncovered by closing itself    whoever has it                           pressOnce
 //   an answer to a question                             it, or the button that goes on           QuestionsCard.tsx
 //   a tab beside theirs, a file’s search from its text  what was pressed                         pressInPassing
 //   a button of a conversation, from a text elsewhere   what was pressed                         pressInPassing

@@ -6,11 +6,13 @@ import {
   useRef,
   type KeyboardEvent as ReactKeyboardEvent,
   type ReactNode,
+  type RefObject,
 } from 'react';
 import { flushSync } from 'react-dom';
 import { FolderOpen } from 'lucide-react';
 import { PictureChanges } from '../chat/markdown/TextPicture.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
+import { comesUnasked } from '../keyboard/pressOnce.ts';
 import { swallowWords } from '../keyboard/swallowWords.ts';
 import { hasGoneOn } from '../keyboard/lastInput.ts';
 import { PanelErrorBoundary } from '../kit/controls/PanelErrorBoundary.tsx';
@@ -163,6 +165,7 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
     const panel = panelOf(refused.byTabId, ref.current!);
     if (panel) swallowWords(panel);
   }, [refused]);
+  useWhatComesUnasked(workbench, ref);
   const onTerminalReady = useAwaitedTerminal(workbench, ref);
   const active = activeTab(workbench);
   const openRoot = useApp(workspaceRoot);
@@ -240,6 +243,22 @@ function Surfaces({ workbench, visible, ...treeSize }: SurfacesProps & TreeSize)
       </div>
     </>
   );
+}
+
+/** In the place of a page that has closed itself, unless that is the page that had opened it: whoever signs in knows that, and
+ *  presses on there. */
+function useWhatComesUnasked(workbench: WorkbenchTabs, ref: RefObject<HTMLElement | null>) {
+  // Several pages may close in one moment: what was in view counts.
+  const shown = useRef(workbench);
+  useLayoutEffect(() => {
+    const before = shown.current;
+    shown.current = workbench;
+    const { closedItself, activeTabId } = workbench;
+    if (closedItself === before.closedItself || activeTabId === before.activeTabId) return;
+    const left = activeTab(before);
+    if (left?.kind !== 'browser' || left.openerId !== activeTabId)
+      comesUnasked(ref.current!.closest<HTMLElement>('.workbench')!);
+  }, [workbench, ref]);
 }
 
 const panelOf = (tabId: string, surfaces: HTMLElement) =>

@@ -94,6 +94,8 @@ export interface WorkbenchTabs {
   /** The user has asked for a tab that could not be opened, `at` that `performance.now()`. The one in view keeps the keyboard
    *  from what had it before. */
   refused?: { byTabId: string; at: number };
+  /** Another object whenever a page has closed itself. */
+  closedItself?: object;
   /** What the panel beside the files is to search for, in the same way. An empty query leaves that to the user. */
   searchRequest?: FileSearchRequest;
   /** Another number whenever the file tree is to show where the active file lies. */

@@ -70,8 +70,10 @@ export class BrowserTabs {
   readonly goBackFrom = (id: string) =>
     this.#app.workbench.change(workbench => {
       const tab = workbench.tabs.find(tab => tab.id === id) as BrowserTab | undefined;
+      if (!tab) return workbench;
       const isActive = workbench.activeTabId === id;
-      return closeTab(isActive && tab?.openerId ? chooseTab(workbench, tab.openerId) : workbench, id);
+      const left = isActive && tab.openerId ? chooseTab(workbench, tab.openerId) : workbench;
+      return { ...closeTab(left, id), closedItself: {} };
     });
 
   /** What its page tells of itself. */

@@ -186,6 +186,26 @@ test('text that is not saved survives other conversations, and is asked about be
   expect(await onDisk()).toContain('typed');
 });
 
+test('whoever closes a changed file and writes on does not save it, but Enter at once does', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'one\n' });
+  await panel.within('region', 'Files').click('treeitem', 'a.txt');
+  await panel.type('textbox', /a\.txt/, 'typed');
+  const close = async () => {
+    await app.press('Control+w');
+    await app.waitFor('alertdialog');
+  };
+  await close();
+  // An ignored key puts nothing off, and whoever looks for an answer writes no more.
+  for (const key of ['o', 'n', ' ', 'Enter']) await app.press(key);
+  expect(await app.findAll('button', 'Save')).toMatchObject([{ focused: true }]);
+  for (const key of ['n', 'Shift+Tab', ' ']) await app.press(key);
+  await app.waitForGone('alertdialog');
+  expect(await readFile(join(folder, 'a.txt'), 'utf8')).toBe('one\n');
+  await close();
+  await app.press('Enter');
+  await expect.poll(() => readFile(join(folder, 'a.txt'), 'utf8')).toBe('one\ntyped');
+});
+
 test('a new conversation stays in the list while a file in it is not saved', async () => {
   const app = await sharedApp();
   const folder = await openProject(app, 'harbour', { 'a.txt': 'one\n' });

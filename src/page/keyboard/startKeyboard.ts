@@ -3,6 +3,7 @@
 // FIRST OF ALL
 //   a key is held down, or composes a word              their text, but no button or shortcut    holdBackKeys
 //   a menu or dialog of the window layer is open        it                                       stage.ts
+//   a space or Enter in a dialog, behind a lost letter  nobody, until a pause or Tab             writeInDialog
 //   another menu or dialog is open                      it                                       PopupMenu.tsx, showModal.ts
 //   Enter, right after a message got the keyboard back  nobody, unless Escape led there          strayEnter
 //   PageUp or PageDown in a message that can’t scroll   the conversation above it                scrollFromMessage
@@ -55,6 +56,7 @@ import { pressOnce } from './pressOnce.ts';
 import { scrollFromMessage } from './scrollFromMessage.ts';
 import { stayAtPrompt } from './stayAtPrompt.ts';
 import { watchForStrayEnter } from './strayEnter.ts';
+import { ignoreWritingInDialog } from './writeInDialog.ts';
 
 /** To be called before anything else listens to mouse or keys. Each hears of a press before those below it. */
 export function startKeyboard() {
@@ -70,6 +72,7 @@ export function startKeyboard() {
   noteLastInput();
   watchHiddenField();
   passOnLostFocus();
+  ignoreWritingInDialog();
   // All that follows hears nothing of a key that is held down; those above have to know of it.
   holdBackKeys();
 }

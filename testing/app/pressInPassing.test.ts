@@ -278,6 +278,53 @@ test('Enter right after a menu was closed by a press into the message sends it',
   await expect.poll(() => message(app)).toBe('');
 });
 
+test('a press beside a dialog, onto a text, leads there at once, with the caret where it was pressed', async () => {
+  const site = await startSite((_, response) =>
+    response
+      .setHeader('content-type', 'text/html')
+      .end('<title>Harbour</title><textarea autofocus style="width: 90%; height: 600px"></textarea>'),
+  );
+  onTestFinished(site.stop);
+  const app = await openConversation();
+  await app.press('Control+`');
+  const shell = () =>
+    app.evaluate(() => document.querySelector<HTMLElement>('.terminal-dock .xterm-rows')!.innerText);
+  await expect.poll(shell).toMatch(/[$#] /);
+  await app.type('textbox', /^Message/, 'Half');
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Browser');
+  await app.type('textbox', 'Address', site.address);
+  await app.press('Enter');
+  const page = await app.guest();
+  await page.click('textbox');
+
+  /** The mouse is let go once the first letter is written. */
+  const writeBesideDialog = async (place: string, text: string) => {
+    await app.press('Control+p');
+    await app.waitFor('dialog', /^Open a file/);
+    const point = await app.evaluate(place => {
+      const { x, y, right } = document.querySelector(place)!.getBoundingClientRect();
+      return { x: place === '.chat-input' ? x + 3 : right - 20, y: y + 8 };
+    }, place);
+    const mouse = (type: string, rest = {}) =>
+      app.session.send('Input.dispatchMouseEvent', { type, ...point, ...rest });
+    // Until it is drawn, the page of the built-in browser below it would hear of the press.
+    const isOnDialog = () => app.evaluate(() => document.querySelector('dialog:hover') !== null);
+    await expect.poll(() => mouse('mouseMoved').then(isOnDialog)).toBe(true);
+    await mouse('mousePressed', { button: 'left', clickCount: 1 });
+    await app.press(text[0]!);
+    await mouse('mouseReleased', { button: 'left', clickCount: 1 });
+    await write(app, text.slice(1));
+  };
+  await writeBesideDialog('.chat-input', 'From the page ');
+  await writeBesideDialog('.terminal-dock .xterm-screen', 'from a message');
+  await writeBesideDialog('orvanteel-guest', 'from a terminal');
+  await expect.poll(shell).toContain('from a message');
+  await expect.poll(() => page.findAll('textbox')).toMatchObject([{ value: 'from a terminal' }]);
+  expect(await message(app)).toBe('From the page Half');
+});
+
 test('Enter pressed twice in a dialog or a menu does not send the message that is written on', async () => {
   const app = await openConversation();
   await app.type('textbox', /^Message/, 'Half');

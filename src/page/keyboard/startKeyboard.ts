@@ -33,6 +33,7 @@
 //   a card, an error, the editor of a sent message      the message of that conversation         returnToComposer
 //   anything else, by key                               what stands beside it, or opened it      lostFocus, useFocusAfter…
 // THE MOUSE IS PRESSED ON
+//   a text beside an open dialog                        the text                                 goToPressedText
 //   the same once more, as a double click               whoever has it after the first press     pressOnce
 //   what a page has just uncovered by closing itself    whoever has it                           pressOnce
 //   an answer to a question                             it, or the button that goes on           QuestionsCard.tsx

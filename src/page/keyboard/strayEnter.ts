@@ -47,6 +47,9 @@ export function expectStrayEnter() {
   if (lastKey !== 'Escape') returnedAt = performance.now();
 }
 
+/** Its user has pressed into the text by now. */
+export const expectMeantEnter = () => void (returnedAt = -Infinity);
+
 /** To be called before a key sends anything. True when it was an Enter for a button that has just gone, or for a search that
  *  nothing has begun; it does nothing then. */
 export function takeStrayEnter(event: KeyboardEvent): boolean {

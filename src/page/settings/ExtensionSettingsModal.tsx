@@ -24,8 +24,8 @@ export function ExtensionSettingsModal({ open, onClose, ...view }: ExtensionSett
     dialog.querySelector<HTMLElement>('[aria-current="page"]')?.focus();
     return () => {
       const isByMouse = isOpenedByMouse || isUsingMouse();
-      close();
       expectStrayEnter();
+      close();
       // The next key isn't meant for a button that was pressed before all this.
       const { activeElement } = document;
       // Without a place to go back to, it is still in here. Taken from there, it would be passed on to such a button.

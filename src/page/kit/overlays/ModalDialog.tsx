@@ -36,9 +36,9 @@ export function ModalDialog({
     const close = showModal(dialog);
     dialog.querySelector<HTMLElement>('[data-autofocus]')?.focus();
     return () => {
+      expectStrayEnter();
       // What it asked about may be gone from its list; whoever works by keyboard goes on with the next.
       if (!close()) neighbour?.querySelector('button')?.focus();
-      expectStrayEnter();
     };
   }, []);
 

@@ -1,10 +1,11 @@
 import { awaitBehindDialog } from '../../keyboard/awaitedPlace.ts';
+import { goToPressedText } from '../../keyboard/goToPressedText.ts';
 import { placeNow } from '../../keyboard/lastPlaces.ts';
 import { AWAITING } from '../../keyboard/places.ts';
 import { focusedBefore } from '../../keyboard/pressInPassing.ts';
 
-/** Shows the dialog above everything. The answered function closes it and gives the focus back, or answers false when what
- *  had it is gone. */
+/** Shows the dialog above everything. The answered function closes it and gives the focus back, unless a press into another
+ *  text has closed it, or answers false when what had it is gone. */
 export function showModal(dialog: HTMLDialogElement): () => boolean {
   const focused = focusedBefore();
   // The browser would give the focus back without the caret, so that what is typed next goes nowhere.
@@ -13,6 +14,7 @@ export function showModal(dialog: HTMLDialogElement): () => boolean {
   return () => {
     const isAwaiting = document.activeElement?.matches(AWAITING);
     dialog.close();
+    if (goToPressedText(dialog)) return true;
     const before = placeNow(focused);
     if (isAwaiting && awaitBehindDialog(before)) return true;
     if (!before?.isConnected) return false;

@@ -9,13 +9,20 @@ export default defineConfig({
   test: {
     projects: [
       // A few at a time, because the unit tests run meanwhile.
-      { test: { name: 'checks', include: ['tools/check.test.mjs'], maxConcurrency: 3 } },
+      {
+        test: {
+          name: 'checks',
+          include: ['tools/check.test.mjs'],
+          setupFiles: 'testing/endWithVitest.ts',
+          maxConcurrency: 3,
+        },
+      },
       {
         test: {
           name: 'unit',
           include: ['src/**/*.test.{ts,tsx}', 'testing/service/**/*.test.ts'],
           globalSetup: 'testing/httpsAuthority.ts',
-          setupFiles: ['testing/patientWaits.ts', 'testing/separateSteps.ts'],
+          setupFiles: ['testing/endWithVitest.ts', 'testing/patientWaits.ts', 'testing/separateSteps.ts'],
           // They only end what hangs; no test may fail because the computer is slow.
           testTimeout: 900_000,
           hookTimeout: 900_000,
@@ -29,7 +36,7 @@ export default defineConfig({
           name: 'app',
           include: ['testing/app/**/*.test.ts'],
           globalSetup: ['tools/buildForTests.mjs', 'testing/httpsAuthority.ts'],
-          setupFiles: 'testing/patientWaits.ts',
+          setupFiles: ['testing/endWithVitest.ts', 'testing/patientWaits.ts'],
           testTimeout: 900_000,
           hookTimeout: 900_000,
           expect: { poll: { timeout: 60_000 } },

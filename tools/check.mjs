@@ -33,13 +33,20 @@ export const checks = [
   { name: 'formatting', args: ['prettier/bin/prettier.cjs', '--check', '--log-level', 'warn', '.'] },
 ];
 
+/** They end with whoever has asked for them. */
+const running = new Set();
+process.once('exit', () => running.forEach(check => check.kill()));
+
 /** Resolves with the complaints, or with nothing when all is well. */
 export function run({ args: [program, ...args] }) {
   const command = [join(root, 'node_modules', program), ...args];
   return new Promise(resolve => {
-    execFile(process.execPath, command, { cwd: root, maxBuffer: 1 << 30 }, (error, stdout, stderr) =>
-      resolve(error ? `${stdout}${stderr}`.trim() || error.message : ''),
-    );
+    const options = { cwd: root, maxBuffer: 1 << 30 };
+    const check = execFile(process.execPath, command, options, (error, stdout, stderr) => {
+      running.delete(check);
+      resolve(error ? `${stdout}${stderr}`.trim() || error.message : '');
+    });
+    running.add(check);
   });
 }
 

@@ -112,7 +112,7 @@ test('whoever commits what somebody else has just committed is told so, and wher
   sh('git commit -qam Theirs');
   await app.press('Control+Enter');
   await expect.poll(() => app.text('alert')).toContain('nothing to commit');
-  expect(sh('git log --all --format=%s')).toBe('Theirs\nStart\n');
+  expect(sh('git log --all --topo-order --format=%s')).toBe('Theirs\nStart\n');
 });
 
 test('of a refused commit, the end of the hook’s words is in view, which gives the reason', async () => {
@@ -128,10 +128,14 @@ test('of a refused commit, the end of the hook’s words is in view, which gives
   await app.waitFor('alert');
   const lastLine = () =>
     app.evaluate(() => {
-      const box = document.querySelector('.review-error')!.getBoundingClientRect();
-      const place = document.caretPositionFromPoint(box.left + 20, box.bottom - 6);
-      const isInBox = place?.offsetNode.parentElement?.matches('.review-error');
-      return isInBox ? place!.offsetNode.textContent!.slice(0, place!.offset).split('\n').length : 0;
+      const words = document.querySelector('.review-error')!;
+      const box = words.getBoundingClientRect();
+      const place = document.caretPositionFromPoint(box.left + 20, box.bottom - 6)!;
+      if (!words.contains(place.offsetNode)) return 0;
+      const before = new Range();
+      before.setStart(words, 0);
+      before.setEnd(place.offsetNode, place.offset);
+      return before.toString().split('\n').length;
     });
   const lines = (await app.text('alert')).split('\n').length;
   expect(lines).toBeGreaterThan(100);
@@ -243,6 +247,11 @@ test('a branch can’t pass for another one where it is shown, chosen and commit
   await app.press('Escape');
   const hint = () => document.querySelector<HTMLTextAreaElement>('.commit-message textarea')!.placeholder;
   expect(await app.evaluate(hint)).toContain('“ma[U+200B]in”');
+
+  sh('git switch -q main');
+  await app.type('textbox', 'Commit message', 'One');
+  await app.press('Control+Enter');
+  await expect.poll(() => app.text('alert')).toContain('U+200B');
 });
 
 test('the line that is being read stays where it is while the file grows', async () => {

@@ -310,12 +310,12 @@ test('nothing is committed or sent once another branch is checked out than the o
   };
   for (const act of Object.values(actions)) {
     expect(await act('main')).toMatchObject({
-      error: '“draft” is checked out now, and no longer “main”. Nothing was done.',
+      error: 'Instead of “main”, “draft” is checked out now. Nothing was done.',
       changes: { currentBranch: 'draft' },
     });
   }
   sh('git switch -q --detach');
-  expect((await actions.commit('draft')).error).toMatch(/^No branch is checked out any more/);
+  expect((await actions.commit('draft')).error).toContain('no branch is checked out now');
   expect(state()).toBe(before);
   expect(await actions.commit('')).toMatchObject({ ok: true });
   expect(await syncGitBranch(root, 'fetch', undefined, 'main')).toMatchObject({ ok: true });

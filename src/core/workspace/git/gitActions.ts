@@ -336,8 +336,8 @@ async function readHead(root: string): Promise<string> {
 async function findSwitch(root: string, shownBranch?: string): Promise<string> {
   const branch = await findCurrentBranch(root);
   if (shownBranch === undefined || branch === shownBranch) return '';
-  const change = branch ? `“${branch}” is checked out now` : 'No branch is checked out any more';
-  return `${change}${shownBranch && `, and no longer “${shownBranch}”`}. Nothing was done.`;
+  const before = shownBranch && `Instead of “${shownBranch}”, `;
+  return `${before}${branch ? `“${branch}”` : 'no branch'} is checked out now. Nothing was done.`;
 }
 
 export async function syncGitBranch(

@@ -1,4 +1,5 @@
 import { useEffect, useRef } from 'react';
+import { RevealedNames } from '../../kit/text/RevealedName.tsx';
 import './ErrorLine.css';
 
 /** What went wrong, in git's or a hook's own words. Those may be long, and come to the point at their end. */
@@ -9,7 +10,7 @@ export function ErrorLine({ text }: { text: string }) {
   return (
     text && (
       <p ref={ref} role="alert" className="review-error">
-        {text}
+        <RevealedNames text={text} />
       </p>
     )
   );

@@ -236,7 +236,7 @@ test('the keys that leave a container reach it, though the first of them opens a
 });
 
 test.runIf(process.platform === 'linux')(
-  'an address that is printed under the resting mouse opens',
+  'an address that is printed under the resting mouse opens, and a link names its own',
   async () => {
     const folder = await folderForTest();
     const script = `#!/bin/sh\necho "$1" >> "${folder}/opened"\n`;
@@ -266,6 +266,18 @@ test.runIf(process.platform === 'linux')(
     }
     await sleep(500);
     expect(await opened()).toBe('https://quay.test/lamps\n');
+
+    // This one says another address than it opens.
+    const link = String.raw`\033]8;;https://reef.test/\033\\https://quay.test/piers\033]8;;\033\\\n`;
+    await write(app, `clear; for each in 1 2 3 4 5 6 7 8; do printf '${link}'; done`);
+    await app.press('Enter');
+    await expect.poll(() => shown(app)).toMatch(/^(\S+piers\s+){8}/);
+    const resting = { type: 'mouseMoved', x: place.x + 20, y: place.y };
+    await app.session.send('Input.dispatchMouseEvent', resting);
+    await app.waitUntil(() => document.querySelector('.tooltip')?.textContent === 'https://reef.test/');
+    await mouse('mousePressed');
+    await mouse('mouseReleased');
+    await expect.poll(opened).toBe('https://quay.test/lamps\nhttps://reef.test/\n');
   },
 );
 

@@ -44,11 +44,12 @@ export class TerminalSurface {
   /** Drawn, and not yet told: there may be many pieces in one frame. */
   #drawn = 0;
   #lineUnderMouse = '';
+  /** Lies over the link there, and has its address as tooltip: the text may name another one. */
+  readonly #linkUnderMouse = document.createElement('div');
 
   constructor(id: string, host: HTMLElement) {
     this.#id = id;
     this.#host = host;
-    const linkHandler: ILinkHandler = { activate: openLink, allowNonHttpProtocols: false };
     this.#widget = new Terminal({
       fontFamily: 'SFMono-Regular, "JetBrains Mono", "JetBrains Mono Variable", Consolas, monospace',
       fontSize: 12,
@@ -57,7 +58,7 @@ export class TerminalSurface {
       minimumContrastRatio: 4.5,
       allowProposedApi: true,
       scrollback: 5000,
-      linkHandler,
+      linkHandler: this.#linkHandler(),
       theme: terminalTheme(),
       // Keeps a copy of all output, which makes it slower.
       screenReaderMode: saysReadAloud(),
@@ -69,6 +70,7 @@ export class TerminalSurface {
     this.#widget.loadAddon(new Unicode11Addon());
     this.#widget.unicode.activeVersion = '11';
     this.#widget.open(host);
+    host.querySelector('.xterm-screen')!.append(this.#linkUnderMouse);
     // There before the focus comes, or screen readers say it twice.
     if (!saysReadAloud()) this.#widget.textarea!.ariaDescription = READ_ALOUD_HINT;
     this.#widget.onData(data => {
@@ -211,6 +213,28 @@ export class TerminalSurface {
     this.#widget.options.cursorBlink = true;
     clearTimeout(this.#blinking);
     this.#blinking = setTimeout(() => (this.#widget.options.cursorBlink = false), BLINK_MS);
+  }
+
+  #linkHandler(): ILinkHandler {
+    const link = this.#linkUnderMouse;
+    Object.assign(link, { className: 'terminal-link', hidden: true });
+    return {
+      activate: openLink,
+      allowNonHttpProtocols: false,
+      hover: (event, address, { start, end }) => {
+        const { cols, rows, buffer } = this.#widget;
+        Object.assign(link, { title: address, hidden: false });
+        Object.assign(link.style, {
+          left: `${((start.x - 1) / cols) * 100}%`,
+          width: `${((end.x - start.x + 1) / cols) * 100}%`,
+          top: `${((start.y - 1 - buffer.active.viewportY) / rows) * 100}%`,
+          height: `${100 / rows}%`,
+        });
+        // The browser may notice only at the next move that it lies there.
+        link.dispatchEvent(new PointerEvent('pointerover', event));
+      },
+      leave: () => (link.hidden = true),
+    };
   }
 
   /** The widget looks for addresses when the mouse comes to a line, not when a line comes to the mouse. */

@@ -301,6 +301,26 @@ test.each<[string, string[], (chat: Chat & { fail(): void }) => unknown]>([
   expect(textsOf(chat.sentMessages())).toEqual(['List them', ...told, 'Take the second one']);
 });
 
+test('a reply that the end of the application cuts off counts as unread, unless it opens with the next start', async () => {
+  const chat = await engineForTest();
+  const cutOff = async (activeId: string) => {
+    chat.service.turn(async turn => {
+      turn.token('Half');
+      await turn.pause(60_000);
+    });
+    chat.start({ text: 'Hello' });
+    await chat.event('token');
+    await chat.host.repositories.setActiveSession(activeId);
+    chat.events.length = 0;
+    chat.engine.abortAllRuns();
+    await chat.event('run_stopped');
+    await Promise.all(chat.host.sessions.sessionTurnStartWrites.values());
+    return (await chat.stored()).unread;
+  };
+  expect(await cutOff(chat.sessionId)).toBe(false);
+  expect(await cutOff('another')).toBe(true);
+});
+
 test('a reply that failed begins anew when it is tried again, and the message behind it tells nothing of the first try', async () => {
   const chat = await engineForTest();
   chat.service.turn(turn => {

@@ -215,12 +215,25 @@ export class ChatEngine {
     state.activeRunTasks.delete(sessionId);
     state.cancelledRuns.delete(sessionId);
     if (removedTasks.size > 0) this.getShellNotifications(sessionId).release(removedTasks, rolledBack);
+    const interrupted = this.#interrupted.delete(sessionId);
+    if (interrupted) void this.#markCutOff(sessionId);
     emitChat(this.#host, {
       type: 'run_stopped',
       sessionId,
       requestId: typeof requestId === 'string' ? requestId.trim() : '',
-      ...(this.#interrupted.delete(sessionId) && { interrupted: true }),
+      ...(interrupted && { interrupted }),
     });
     state.shellNotifications.get(sessionId)?.flush();
+  }
+
+  /** With the next start the sidebar shows where a reply was cut off, unless that is what opens then. */
+  async #markCutOff(sessionId: string) {
+    const { sessions, repositories } = this.#host;
+    await sessions
+      .serializeSessionTurnStartWrite(sessionId, async () => {
+        const { activeSessionId } = await repositories.list();
+        if (sessionId !== activeSessionId) await sessions.updateSession(sessionId, { unread: true });
+      })
+      .catch(error => console.warn('[Desktop] Failed to mark a reply that was cut off:', error));
   }
 }

@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process';
 import { access, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
@@ -212,6 +213,46 @@ test('a page that is loaded anew still asks for consent', async () => {
   await openFromOverview(app);
   await sideChat.click('button', 'Skip');
   await expect.poll(() => transcript(sideChat)).toMatch(/Make a file[^]*As you wish\./);
+});
+
+test('a side chat that waits for a yes is seen in the sidebar and where one chooses a branch, and isn’t deleted unseen', async () => {
+  const { app, service, project, sideChat } = await openSideChat();
+  await app.within('main').click('button', 'Stop response');
+  await app.within('main').waitForGone('button', 'Stop response');
+  const isRunning = () =>
+    app.evaluate(() =>
+      document.querySelector('.sidebar-row-main[aria-label="Begin"]')?.ariaDescription?.includes('Running'),
+    );
+  await expect.poll(isRunning).toBe(false);
+  service.turn(async turn => {
+    await turn.tool('run_terminal_cmd', { command: 'touch side.txt' });
+    turn.reply('Made it.');
+  });
+  await ask(sideChat, 'Make a file');
+  await sideChat.waitFor('button', 'Run');
+  await expect.poll(isRunning).toBe(true);
+  execFileSync('git', ['init', '-q', '-b', 'main'], { cwd: project });
+  await app.within('navigation').click('button', 'New Agent');
+  await app.waitFor('heading', /^What should we work on/);
+  await app.reload();
+  await expect.poll(isRunning).toBe(true);
+  await app.click('button', /^Work in/);
+  await app.waitFor('StaticText', 'Wait for current operations to finish: a side chat of “Begin”.');
+  await app.press('Escape');
+
+  await app.evaluate(() => {
+    const row = document.querySelector('.sidebar-row-main[aria-label="Begin"]')!;
+    row.parentElement!.querySelector<HTMLElement>('[aria-label="Conversation actions"]')!.click();
+  });
+  await app.click('menuitem', 'Delete permanently');
+  await app.within('alertdialog').click('button', /^Delete/);
+  await expect.poll(() => app.text('alertdialog')).toContain('The agent still works in a side chat');
+  await app.press('Escape');
+  await app.waitFor('StaticText', /^“Begin”: The agent still works in a side chat/);
+  await app.click('button', 'Begin');
+  await openFromOverview(app);
+  await sideChat.click('button', 'Skip');
+  await expect.poll(isRunning).toBe(false);
 });
 
 /** A side chat of a conversation whose agent is still at work. */

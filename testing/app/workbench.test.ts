@@ -206,6 +206,21 @@ test('whoever closes a changed file and writes on does not save it, but Enter at
   await expect.poll(() => readFile(join(folder, 'a.txt'), 'utf8')).toBe('one\ntyped');
 });
 
+test('the question about several files names them, with where they are open', async () => {
+  const app = await sharedApp();
+  for (const project of ['harbour', 'pier']) {
+    await openProject(app, project, { 'notes.txt': 'one\n' });
+    await app.click('button', 'Show right panel');
+    await app.click('treeitem', 'notes.txt');
+    await app.type('textbox', /notes\.txt/, 'typed ');
+    await app.within('tab', 'notes.txt').waitFor('image', 'Unsaved changes');
+  }
+  await app.session.send('Page.close');
+  const question = await app.messageBox('Cancel');
+  expect(question).toContain('Save changes to 2 files?');
+  expect(question).toContain('“notes.txt” (New chat, harbour)\n“notes.txt”\n');
+});
+
 test('a new conversation stays in the list while a file in it is not saved', async () => {
   const app = await sharedApp();
   const folder = await openProject(app, 'harbour', { 'a.txt': 'one\n' });

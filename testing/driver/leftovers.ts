@@ -14,7 +14,11 @@ declare const orvanteelTexts: OrvanteelTexts;
 export async function deleteProjects(page: Surface, home: string): Promise<void> {
   await page.evaluate(async () => {
     for (const { id, sessions } of (await orvanteelDesktop.bootstrap()).repositories) {
-      for (const session of sessions) await orvanteelDesktop.deleteSession(session.id);
+      for (const session of sessions) {
+        const sideChats = await orvanteelDesktop.listSideChats(session.id);
+        await Promise.all(sideChats.map(({ id: child }) => orvanteelDesktop.stopSideChat(session.id, child)));
+        await orvanteelDesktop.deleteSession(session.id);
+      }
       await orvanteelDesktop.removeRepository(id);
     }
   });

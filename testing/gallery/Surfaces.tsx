@@ -75,6 +75,7 @@ export function Surfaces() {
           activeSessionId={pluginsOpen ? undefined : sessionId}
           expandedRepoIds={expanded}
           runningSessions={runningSessions}
+          workingSessions={runningSessions}
           unsavedSessionIds={[]}
           bootstrapping={false}
           pluginsOpen={pluginsOpen}
@@ -133,7 +134,7 @@ export function Surfaces() {
         <div className="surfaces-pickers">
           <WorkspaceChoice
             workspaceRoot="/home/me/harbour"
-            busy={false}
+            busy=""
             dirty={false}
             newWorktreeBaseBranch={baseBranch || undefined}
             onOpenWorktree={async (path, label) => {
@@ -156,7 +157,7 @@ export function Surfaces() {
           {amount !== 'empty' && (
             <WorkspaceOverview
               workspaceRoot="/home/me/harbour-worktrees/uploads/harbour"
-              busy={false}
+              busy=""
               dirty={false}
               remoteSessionId="busy"
               sideChats={sideChats}
@@ -173,7 +174,7 @@ export function Surfaces() {
             <WorkspaceOverview
               key={root}
               workspaceRoot={root}
-              busy={false}
+              busy=""
               dirty={false}
               onOpenChanges={() => report('Open changes')}
               onBranchChanged={() => report('Branch changed')}

@@ -115,11 +115,11 @@ export class ChatRunState {
 
   /** Of its own or in a side chat. */
   hasRun(sessionId: string): boolean {
-    return (
-      this.activeRunTasks.has(sessionId) ||
-      this.activeRuns.has(sessionId) ||
-      [...this.sideRuns.values()].includes(sessionId)
-    );
+    return this.activeRunTasks.has(sessionId) || this.activeRuns.has(sessionId) || this.hasSideRun(sessionId);
+  }
+
+  hasSideRun(sessionId: string): boolean {
+    return [...this.sideRuns.values()].includes(sessionId);
   }
 
   isBusy(sessionId: string): boolean {

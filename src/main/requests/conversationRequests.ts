@@ -68,6 +68,12 @@ export function conversationRequests(
       return { version: text.includes('"missing":true') ? '' : version, text };
     },
     deleteSession: async sessionId => {
+      // The window may not show it, so that it would end without a word.
+      if (chat.state.hasSideRun(sessionId)) {
+        throw new Error(
+          'The agent still works in a side chat of this conversation. Stop it before you delete the conversation.',
+        );
+      }
       await deleteSession({ host: chat, engine, sideChats }, sessionId);
       return { ok: true };
     },

@@ -14,6 +14,7 @@ export function runRequests({
     restoreRuns: () => {
       completedTurns.onListening();
       engine.restoreRuns();
+      sideChats.retell();
     },
     cancelChatMcpAuth: approvalId => engine.cancelChatMcpAuth(approvalId),
 

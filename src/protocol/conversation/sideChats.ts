@@ -50,11 +50,13 @@ export interface SideTurnLiveUpdate {
   eventsFrom: number;
 }
 
-/** Without `live` and `deleted`, the turn has ended. */
+/** Without any of `begun`, `live` and `deleted`, the turn has ended. */
 export interface SideChatUpdate {
   /** The conversation that the side chat belongs to. */
   id: string;
   child: string;
+  /** The agent works there, and nothing of that is told yet. */
+  begun?: true;
   live?: SideTurnLiveUpdate;
   deleted?: true;
 }

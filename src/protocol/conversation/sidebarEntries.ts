@@ -24,6 +24,12 @@ export function isUntouchedBlankSummary(entry: SubmissionFields & { draft?: bool
   return isNeverSubmittedSummary(entry) && !entry.draft;
 }
 
+/** What the sidebar calls it. */
+export function conversationDisplayTitle(session: DesktopSessionSummary): string {
+  if (!isNeverSubmittedSummary(session)) return session.title.trim() || NEW_CHAT_TITLE;
+  return (session.draft && session.draftPreview?.trim()) || NEW_CHAT_TITLE;
+}
+
 /** The beginning of a message or draft, where it stands for the title. */
 export function previewOf(text: unknown): string {
   return typeof text === 'string' ? cutText(onOneLine(text), PREVIEW_LENGTH) : '';

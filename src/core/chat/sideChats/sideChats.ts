@@ -160,6 +160,7 @@ export class SideChats implements SideChatsOwner {
     // Before anything is waited for, so that a second question finds the first.
     this.#sideRuns.set(key, run);
     state.sideRuns.set(run.runId, run.parentId);
+    this.#pushUpdate({ id: run.parentId, child: run.sideChatId, begun: true });
     run.done = this.#answer(key, run, {
       question,
       model,
@@ -201,6 +202,12 @@ export class SideChats implements SideChatsOwner {
 
   get isRunning(): boolean {
     return this.#sideRuns.size > 0;
+  }
+
+  /** Tells a window that was opened or reloaded meanwhile where the agent works. */
+  retell() {
+    for (const { parentId: id, sideChatId: child } of this.#sideRuns.values())
+      this.#pushUpdate({ id, child, begun: true });
   }
 
   /** Ends all that is being answered, because the application ends. What was said so far is kept. */

@@ -4,7 +4,7 @@ import { branchLabel, linkedWorktreeName, worktreeLabels } from './gitTexts.ts';
 import { useWorkspaceMenu } from './useWorkspaceMenu.ts';
 import { useWorkspaceStatus } from './useWorkspaceStatus.ts';
 import { WorkInMenu } from './WorkInMenu.tsx';
-import { BUSY_REASON, SwitchBranch, WorkspaceMenu, type SwitchBranchProps } from './WorkspaceMenu.tsx';
+import { SwitchBranch, WorkspaceMenu, type SwitchBranchProps } from './WorkspaceMenu.tsx';
 import { WorkspacePickers } from './WorkspacePickers.tsx';
 
 interface WorkspaceChoiceProps extends SwitchBranchProps {
@@ -32,7 +32,6 @@ function Choice(props: WorkspaceChoiceProps) {
   const { branches = [], defaultBranch, currentBranch } = snapshot ?? {};
   const startBranch = newWorktreeBaseBranch || undefined;
   const labels = worktreeLabels(worktrees);
-  const blockedReason = busy ? BUSY_REASON : '';
   const openKind = menu.state?.target;
   const whereLabel = startBranch ? 'New worktree' : (linkedWorktreeName(worktrees) ?? 'Local');
   const branchMenuTitle = startBranch ? 'Start from' : 'Switch branch';
@@ -66,8 +65,8 @@ function Choice(props: WorkspaceChoiceProps) {
             labels={labels}
             isChoosingStart={startBranch !== undefined}
             pending={menu.pending}
-            newWorktreeDisabled={busy || menu.pending || branches.length === 0}
-            blockedReason={blockedReason}
+            newWorktreeDisabled={busy !== '' || menu.pending || branches.length === 0}
+            blockedReason={busy}
             error={menu.error}
             onClose={menu.close}
             onOpenWorktree={openWorktree}
@@ -80,8 +79,8 @@ function Choice(props: WorkspaceChoiceProps) {
             currentBranch={startBranch}
             defaultBranch={defaultBranch}
             pending={menu.pending}
-            blocked={menu.pending || busy}
-            blockedReason={blockedReason}
+            blocked={menu.pending || busy !== ''}
+            blockedReason={busy}
             error={menu.error}
             selectedLabel="Starting point"
             onSelect={selectStart}

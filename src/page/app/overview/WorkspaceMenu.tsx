@@ -32,15 +32,12 @@ export function WorkspaceMenu({ menu, label, children }: WorkspaceMenuProps) {
 }
 
 export interface SwitchBranchProps {
-  /** Something is going on in the workspace that a switch would disturb. */
-  busy: boolean;
+  /** What the user has to wait for, because a switch would disturb it; empty when there is nothing. */
+  busy: string;
   /** An editor holds unsaved changes. */
   dirty: boolean;
   onBranchChanged(): void;
 }
-
-/** Why no branch or new worktree can be chosen while an agent works. */
-export const BUSY_REASON = 'Wait for current operations to finish.';
 
 interface SwitchBranchMenuProps extends SwitchBranchProps {
   menu: WorkspaceMenuState;
@@ -52,7 +49,7 @@ export function SwitchBranch({ menu, status, busy, dirty, onBranchChanged }: Swi
   const { snapshot, worktrees } = status;
   const { branches = [], currentBranch, defaultBranch, entries = [] } = snapshot ?? {};
   const blockedReason =
-    (busy && BUSY_REASON) ||
+    busy ||
     (dirty && 'Save or close unsaved editors first.') ||
     (entries.length > 0 && 'Commit or stash changes to switch branches.') ||
     '';

@@ -25,7 +25,7 @@ import {
 } from '../../state/data/selectors.ts';
 import { settledRows } from '../../state/data/shownRows.ts';
 import { HeldContext, useApp, useAppStore } from '../../state/app/useApp.ts';
-import { centreContent, isBusy, type CentreContent } from './centreContent.ts';
+import { centreContent, obstacleToSwitch, type CentreContent } from './centreContent.ts';
 import { ConversationView } from './ConversationView.tsx';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useLinkFavicons } from './linkFavicons.ts';
@@ -222,7 +222,7 @@ function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
   const app = useAppStore();
   const actions = useWorkspaceActions();
   const codexId = useApp(codexSessionId);
-  const busy = useApp(isBusy);
+  const busy = useApp(obstacleToSwitch);
   // Accounts come and go there, and a reply may have found that one has ended.
   const isSettingsOpen = useApp(state => state.settingsOpen);
   return (

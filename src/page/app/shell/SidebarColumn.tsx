@@ -9,6 +9,7 @@ import type { AppStore } from '../../state/app/appStore.ts';
 import {
   repositoriesOf,
   runningConversations,
+  workingConversations,
   selectedConversation,
   selectedRepository,
   sessionsWithUnsavedFiles,
@@ -42,6 +43,7 @@ export function SidebarColumn({ shown, covered }: SidebarColumnProps) {
         activeSessionId={useApp(state => (state.pluginsOpen ? undefined : selectedConversation(state)?.id))}
         expandedRepoIds={useApp(state => state.expandedRepositoryIds)}
         runningSessions={useApp(runningConversations)}
+        workingSessions={useApp(workingConversations)}
         loadingSessionId={useApp(state => state.loadingSessionId)}
         unsavedSessionIds={useApp(sessionsWithUnsavedFiles)}
         bootstrapping={useApp(state => state.bootstrapping)}

@@ -19,7 +19,7 @@ import {
   workspaceRoot,
 } from '../../state/data/selectors.ts';
 import { HeldContext, useApp, useAppStore } from '../../state/app/useApp.ts';
-import { isBusy } from './centreContent.ts';
+import { isBusy, obstacleToSwitch } from './centreContent.ts';
 import { ErrorBanner } from './ErrorBanner.tsx';
 import { useComposerProps } from './useComposerProps.ts';
 import { useWorkspaceActions } from './useWorkspaceActions.ts';
@@ -34,7 +34,7 @@ export function Welcome() {
   const workspaceActions = useWorkspaceActions();
   const root = useApp(workspaceRoot);
   const statusProps = {
-    busy: useApp(isBusy),
+    busy: useApp(obstacleToSwitch),
     dirty: useApp(hasUnsavedFiles),
     newWorktreeBaseBranch: useApp(newWorktreeBaseBranch),
   };

@@ -1,5 +1,11 @@
 import type { AppShellState } from '../../state/data/appState.ts';
-import { currentRecord, runningConversations, selectedConversation } from '../../state/data/selectors.ts';
+import { conversationDisplayTitle } from '../../../protocol/conversation/sidebarEntries.ts';
+import {
+  currentRecord,
+  repositoriesOf,
+  runningConversations,
+  selectedConversation,
+} from '../../state/data/selectors.ts';
 import { runningRows, settledRows } from '../../state/data/shownRows.ts';
 
 /** What the middle of the window shows. */
@@ -21,6 +27,21 @@ export function centreContent(state: AppShellState): CentreContent {
   return hasBegun ? 'chat' : 'welcome';
 }
 
-/** A switch of the branch, or another conversation, would disturb what goes on. */
+/** Another conversation would disturb what goes on. */
 export const isBusy = (state: AppShellState) =>
   state.addingRepository || state.creatingWorktree || runningConversations(state).size > 0;
+
+/** Why no branch can be switched and no worktree made now; empty when both can. */
+export function obstacleToSwitch(state: AppShellState): string {
+  const sessions = repositoriesOf(state).flatMap(repository => repository.sessions);
+  const nameOf = (id: string) => {
+    const session = sessions.find(each => each.id === id);
+    return session ? `“${conversationDisplayTitle(session)}”` : 'a conversation';
+  };
+  const working = [
+    ...[...runningConversations(state)].map(nameOf),
+    ...[...new Set(state.sideRuns.values())].map(id => `a side chat of ${nameOf(id)}`),
+  ];
+  if (working.length > 0) return `Wait for current operations to finish: ${working.join(', ')}.`;
+  return isBusy(state) ? 'Wait for current operations to finish.' : '';
+}

@@ -2,14 +2,17 @@ import { memo, type MouseEvent } from 'react';
 import { Archive, ArchiveRestore, Ellipsis, FolderGit2, PencilLine, Pin } from 'lucide-react';
 import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
-import { isNeverSubmittedSummary } from '../../../protocol/conversation/sidebarEntries.ts';
+import {
+  conversationDisplayTitle,
+  isNeverSubmittedSummary,
+} from '../../../protocol/conversation/sidebarEntries.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { RevealedName } from '../../kit/text/RevealedName.tsx';
 import type { SessionTarget } from '../../state/store/conversationList.ts';
 import type { SidebarMenuTarget } from './SidebarMenus.tsx';
-import { conversationDisplayTitle, isDraftSummary } from './sidebarRows.ts';
+import { isDraftSummary } from './sidebarRows.ts';
 
 export interface ConversationRowActions {
   selectSession(target: SessionTarget): void;
@@ -25,6 +28,8 @@ interface ConversationRowProps {
   inPinnedSection: boolean;
   active: boolean;
   running: boolean;
+  /** Or in a side chat. */
+  working: boolean;
   loading: boolean;
   /** Its menu is open. */
   menuOpen: boolean;
@@ -35,14 +40,14 @@ interface ConversationRowProps {
 
 /** A conversation to open, with buttons that appear under the mouse or for the keyboard. */
 export const ConversationRow = memo(function ConversationRow(props: ConversationRowProps) {
-  const { repository, projectName, session, inPinnedSection, active, running, loading, menuOpen } = props;
-  const { time, actions } = props;
+  const { repository, projectName, session, inPinnedSection, active, running, working, loading } = props;
+  const { menuOpen, time, actions } = props;
   const { pinned, archived, unread } = session;
   const target = { repository, session };
   const title = conversationDisplayTitle(session);
   const place = session.workspaceKind === 'worktree' ? ` · Worktree ${session.workspaceName ?? ''}` : '';
   const canArchive = archived || !isNeverSubmittedSummary(session);
-  const state = [unread && 'Unread', running && 'Running', loading && 'Loading', time].filter(Boolean);
+  const state = [unread && 'Unread', working && 'Running', loading && 'Loading', time].filter(Boolean);
   return (
     <li
       className="sidebar-row conversation-row"
@@ -70,7 +75,7 @@ export const ConversationRow = memo(function ConversationRow(props: Conversation
         <span className="sidebar-row-title" dir="auto">
           <RevealedName name={title} />
         </span>
-        {(running || loading) && <Spinner />}
+        {(working || loading) && <Spinner />}
         <time>{time}</time>
       </button>
       <span className="sidebar-row-actions">

@@ -11,7 +11,7 @@ import {
 } from 'lucide-react';
 import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
-import { recencyOf } from '../../../protocol/conversation/sidebarEntries.ts';
+import { isUntouchedBlankSummary, recencyOf } from '../../../protocol/conversation/sidebarEntries.ts';
 import { shortRelativeTime } from '../../kit/text/relativeTime.ts';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
@@ -44,6 +44,8 @@ interface SidebarProps extends SidebarCallbacks {
   activeSessionId?: string;
   expandedRepoIds: ReadonlySet<string>;
   runningSessions: ReadonlySet<string>;
+  /** The same with those in whose side chats the agent works. */
+  workingSessions: ReadonlySet<string>;
   loadingSessionId?: string;
   /** Files with unsaved text are open in these. */
   unsavedSessionIds: readonly string[];
@@ -164,9 +166,11 @@ export function Sidebar(props: SidebarProps) {
       inPinnedSection={inPinnedSection}
       active={session.id === activeSessionId}
       running={runningSessions.has(session.id)}
+      working={props.workingSessions.has(session.id)}
       loading={session.id === loadingSessionId}
       menuOpen={session.id === menuId}
-      time={shortRelativeTime(recencyOf(session), now)}
+      // An empty one is used again, however old it is.
+      time={isUntouchedBlankSummary(session) ? 'now' : shortRelativeTime(recencyOf(session), now)}
       actions={rowActions}
     />
   );

@@ -3,10 +3,11 @@ import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import { Button } from '../../kit/controls/Button.tsx';
 import { ConfirmDialog } from '../../kit/overlays/ConfirmDialog.tsx';
 import { ModalActions, ModalDialog } from '../../kit/overlays/ModalDialog.tsx';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { TextField } from '../../kit/controls/TextField.tsx';
 import type { SessionTarget } from '../../state/store/conversationList.ts';
 import type { SidebarCallbacks } from './sidebarCallbacks.ts';
-import { conversationDisplayTitle } from './sidebarRows.ts';
+import { conversationDisplayTitle } from '../../../protocol/conversation/sidebarEntries.ts';
 
 export type SidebarDialogState =
   | ({ kind: 'rename' | 'delete' } & SessionTarget)
@@ -21,14 +22,16 @@ interface SidebarDialogProps {
 
 export function SidebarDialog({ dialog, projectName, callbacks, onClose }: SidebarDialogProps) {
   const [pending, setPending] = useState(false);
+  const [refusal, setRefusal] = useState('');
   const confirm = async (action: () => Promise<unknown>) => {
     if (pending) return;
     setPending(true);
     try {
       await action();
       onClose();
-    } catch {
-      // Whoever carries out the action has told the user; here they can try again.
+    } catch (error) {
+      // Whoever carries out the action has told the user, too, but below this dialog; here they can try again.
+      setRefusal(invokeErrorMessage(error, ''));
       setPending(false);
     }
   };
@@ -49,7 +52,10 @@ export function SidebarDialog({ dialog, projectName, callbacks, onClose }: Sideb
         <ConfirmDialog
           {...asking}
           title="Delete conversation?"
-          description={`“${conversationDisplayTitle(dialog.session)}” and its saved history will be permanently deleted.`}
+          description={
+            refusal ||
+            `“${conversationDisplayTitle(dialog.session)}” and its saved history will be permanently deleted.`
+          }
           confirmLabel="Delete"
           onConfirm={() => void confirm(() => callbacks.onDeleteSession(dialog))}
         />
@@ -59,7 +65,10 @@ export function SidebarDialog({ dialog, projectName, callbacks, onClose }: Sideb
         <ConfirmDialog
           {...asking}
           title="Remove repository?"
-          description={`“${projectName}” will be removed from the sidebar. Project files and conversations remain on disk.`}
+          description={
+            refusal ||
+            `“${projectName}” will be removed from the sidebar. Project files and conversations remain on disk.`
+          }
           confirmLabel="Remove"
           onConfirm={() => void confirm(() => callbacks.onRemoveRepository(dialog.repository))}
         />

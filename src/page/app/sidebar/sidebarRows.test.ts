@@ -1,14 +1,8 @@
 import { expect, test } from 'vitest';
 import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
-import {
-  conversationDisplayTitle,
-  isBlockShown,
-  pageOfRows,
-  pinnedRows,
-  rowsOfRepository,
-  type SidebarFilter,
-} from './sidebarRows.ts';
+import { conversationDisplayTitle } from '../../../protocol/conversation/sidebarEntries.ts';
+import { isBlockShown, pageOfRows, pinnedRows, rowsOfRepository, type SidebarFilter } from './sidebarRows.ts';
 
 type Fields = Partial<DesktopSessionSummary>;
 

@@ -1,9 +1,9 @@
 import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
 import {
+  conversationDisplayTitle,
   isNeverSubmittedSummary,
   isUntouchedBlankSummary,
-  NEW_CHAT_TITLE,
   sortSidebarEntries,
 } from '../../../protocol/conversation/sidebarEntries.ts';
 import type { SessionTarget } from '../../state/store/conversationList.ts';
@@ -26,11 +26,6 @@ export interface SidebarFilter {
 
 export function isDraftSummary(session: DesktopSessionSummary): boolean {
   return isNeverSubmittedSummary(session) && session.draft === true;
-}
-
-export function conversationDisplayTitle(session: DesktopSessionSummary): string {
-  if (!isNeverSubmittedSummary(session)) return session.title.trim() || NEW_CHAT_TITLE;
-  return (session.draft && session.draftPreview?.trim()) || NEW_CHAT_TITLE;
 }
 
 /** All that the project's block has to list, without pages. */

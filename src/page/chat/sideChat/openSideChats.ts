@@ -12,6 +12,8 @@ let stopListening: Off | undefined;
 export function followSideChats() {
   stopListening ??= orvanteelDesktop.onSideUpdate(update => {
     const key = sideKeyOf(update.id, update.child);
+    // Its view has asked for that itself, or loads it.
+    if (update.begun) return;
     if (!update.deleted) return sideChats.get(key)?.onUpdate(update);
     sessionStorage.removeItem(`${key}:model`);
     for (const name of KEPT_TEXTS) orvanteelTexts.removeItem(`${key}:${name}`);

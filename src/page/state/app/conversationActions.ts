@@ -137,7 +137,8 @@ export class ConversationActions {
   // ------------------------------------------------------------ forks
 
   /** Copies the whole conversation. */
-  readonly forkConversationFromSidebar = async ({ repository, session: { id } }: SessionTarget) => {
+  readonly forkConversationFromSidebar = async ({ repository, session }: SessionTarget) => {
+    const { id } = session;
     const { currentConversation } = this.#app.get();
     if (this.#app.runOf(id)) return;
     this.#app.set({ newWorktreeChoice: null, errorText: '' });
@@ -150,7 +151,7 @@ export class ConversationActions {
       if (index === -1) throw new Error('There is no user message to fork from.');
       await this.#fork(repository.id, id, index);
     } catch (error) {
-      this.#app.showError(error, 'Failed to fork conversation.');
+      this.#app.conversations.showRefusal(error, 'Failed to fork conversation.', session);
     }
   };
 
@@ -185,7 +186,8 @@ export class ConversationActions {
   // ------------------------------------------------------------ taking away
 
   /** Rejects when it failed, so that the question stays open. */
-  readonly deleteConversation = async ({ session: { id } }: SessionTarget) => {
+  readonly deleteConversation = async ({ session }: SessionTarget) => {
+    const { id } = session;
     this.#app.set({ errorText: '' });
     try {
       this.#refuseWhileRunning([id], 'before you delete it');
@@ -194,7 +196,7 @@ export class ConversationActions {
       this.#refuseWhileRunning([id], 'before you delete it');
       await this.#app.saver.whileDeleting(id, () => this.#app.desktop.deleteSession(id));
     } catch (error) {
-      this.#app.showError(error, 'Failed to delete conversation.');
+      this.#app.conversations.showRefusal(error, 'Failed to delete conversation.', session);
       throw error;
     }
     this.#app.submissions.forgetConversation(id);

@@ -45,10 +45,12 @@ export interface UnsavedFile {
   workbenchId: string;
   tabId: string;
   title: string;
+  /** From its project on. */
+  path: string;
 }
 
 /** A file that was changed on the disk while its user was writing in it, too. */
-export interface OvertakenFile extends UnsavedFile {
+export interface OvertakenFile extends Omit<UnsavedFile, 'path'> {
   onDisk: FilePreview;
 }
 
@@ -104,6 +106,8 @@ export interface AppShellState {
   // ------------------------------------------------------------ conversations
   /** By id, those in the background too. Runs of side chats have their rows here under ids of their own. */
   conversations: ReadonlyMap<string, ConversationRecord>;
+  /** Where the agent works in a side chat, by the names of the runs: the ids of the conversations. */
+  sideRuns: ReadonlyMap<string, string>;
   /** Open questions for consent, by approval id. */
   openApprovals: ReadonlyMap<string, ApprovalPrompt>;
   messageEdits: readonly MessageEdit[];
@@ -172,6 +176,7 @@ export const initialState: AppShellState = {
   slashCatalog: { commands: [], skills: [] },
   sideChatList: { parent: '', entries: [] },
   conversations: new Map(),
+  sideRuns: new Map(),
   openApprovals: new Map(),
   messageEdits: [],
   composerImages: [],

@@ -1,5 +1,6 @@
 import type { ModelDescriptor, RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
+import { conversationDisplayTitle } from '../../../protocol/conversation/sidebarEntries.ts';
 import {
   getGatewayIdForModelValue,
   resolveDesktopNewSessionModel,
@@ -147,6 +148,12 @@ export const runningConversations = derive([state => state.conversations], conve
   return isSame ? lastRunning : (lastRunning = new Set(ids));
 });
 
+/** The same with those in whose side chats it works. */
+export const workingConversations = derive(
+  [runningConversations, state => state.sideRuns],
+  (running, sideRuns): ReadonlySet<string> => new Set([...running, ...sideRuns.values()]),
+);
+
 /** The agent may write to the project's files now. */
 export const isProjectRunning = (state: AppShellState) =>
   isCurrentRunning(state) ||
@@ -172,11 +179,23 @@ export const hasUnsavedFiles = (state: AppShellState) =>
 /** Wherever they are open. */
 export const allUnsavedFiles = derive([state => state.conversations], conversations =>
   [...conversations].flatMap(([workbenchId, { workbench }]): UnsavedFile[] =>
-    (workbench?.tabs ?? [])
-      .filter(hasUnsavedChanges)
-      .map(({ id, title }) => ({ workbenchId, tabId: id, title })),
+    unsavedFiles(workbench?.tabs).map(({ id, title, preview }) => ({
+      ...{ workbenchId, tabId: id, title },
+      path: preview.relativePath,
+    })),
   ),
 );
+
+/** Several files may have the same name: says where one is open, unless that is where its user is. */
+export function nameOfUnsaved(state: AppShellState, file: UnsavedFile): string {
+  const name = `“${file.path}”`;
+  if (file.workbenchId === workbenchId(state)) return name;
+  const repository = findRepositoryOfSession(repositoriesOf(state), file.workbenchId);
+  const session = repository?.sessions.find(({ id }) => id === file.workbenchId);
+  if (!repository || !session) return name;
+  const project = repository.id === selectedRepository(state)?.id ? '' : `, ${repository.name}`;
+  return `${name} (${conversationDisplayTitle(session)}${project})`;
+}
 
 /** The ids of the conversations in which they are open. */
 export const sessionsWithUnsavedFiles = derive(

@@ -118,9 +118,13 @@ export class Prompts {
   // ------------------------------------------------------------ side chats
 
   /** When the run of a side chat is over, nobody waits for its prompts any more. */
-  readonly onSideUpdate = ({ id, child, live }: SideChatUpdate) => {
-    if (live) return;
+  readonly onSideUpdate = ({ id, child, live, begun }: SideChatUpdate) => {
     const runId = sideRunId(id, child);
+    const isRunning = Boolean(begun || live);
+    const { sideRuns } = this.#app.get();
+    if (sideRuns.has(runId) !== isRunning)
+      this.#app.set({ sideRuns: withEntry(sideRuns, runId, isRunning ? id : undefined) });
+    if (isRunning) return;
     const { openApprovals } = this.#app.get();
     const left = [...openApprovals].filter(([, prompt]) => prompt.sessionId !== runId);
     if (left.length < openApprovals.size) this.#app.set({ openApprovals: new Map(left) });

@@ -2,12 +2,14 @@ import type { RepositoryGroup } from '../../../protocol/settings/backend.ts';
 import type { DesktopSessionSummary } from '../../../protocol/conversation/conversation.ts';
 import type { InlineImage, MessageReference } from '../../../protocol/conversation/messages.ts';
 import {
+  conversationDisplayTitle,
   isNeverSubmittedSummary,
   previewOf,
   sortSidebarEntries,
 } from '../../../protocol/conversation/sidebarEntries.ts';
 import type { PageState } from './pageState.ts';
 import type { UiStateSaver } from './uiStateSaver.ts';
+import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { isConversationHidden, repositoriesOf, selectedConversation } from '../data/selectors.ts';
 import { hasAlready } from './store.ts';
 
@@ -115,6 +117,13 @@ export class ConversationList {
     });
   }
 
+  /** Says which one is meant, unless that is shown: the message stands above another one's text. */
+  showRefusal(error: unknown, fallback: string, session: DesktopSessionSummary) {
+    const message = invokeErrorMessage(error, fallback);
+    const isShown = !this.isBackgroundConversation(session.id);
+    this.#app.set({ errorText: isShown ? message : `“${conversationDisplayTitle(session)}”: ${message}` });
+  }
+
   // ------------------------------------------------------------ flags
 
   readonly setSessionPinned = (target: SessionTarget, pinned: boolean) =>
@@ -134,7 +143,7 @@ export class ConversationList {
       return true;
     } catch (error) {
       this.patchConversationSummary(id, Object.fromEntries(names.map(name => [name, known[name]])));
-      this.#app.showError(error, 'Failed to update conversation.');
+      this.showRefusal(error, 'Failed to update conversation.', known);
       return false;
     }
   };
@@ -188,7 +197,7 @@ export class ConversationList {
       this.#app.changeRecord(session.id, { title: renamed.title });
       this.patchConversationSummary(session.id, { title: renamed.title, updatedAt: renamed.updatedAt });
     } catch (error) {
-      this.#app.showError(error, 'Failed to rename conversation.');
+      this.showRefusal(error, 'Failed to rename conversation.', session);
       throw error;
     }
   };

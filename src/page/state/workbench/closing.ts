@@ -2,7 +2,7 @@ import type { SideChatUpdate } from '../../../protocol/conversation/sideChats.ts
 import type { Closing, UnsavedFile } from '../data/appState.ts';
 import type { OpenFiles } from './openFiles.ts';
 import type { PageState } from '../store/pageState.ts';
-import { allUnsavedFiles, workbenchId } from '../data/selectors.ts';
+import { allUnsavedFiles, nameOfUnsaved, workbenchId } from '../data/selectors.ts';
 import type { UnsavedText } from './unsavedText.ts';
 import type { Workbench } from './workbench.ts';
 import { closeTab } from '../data/workbenchTabs.ts';
@@ -85,7 +85,7 @@ export class ClosingWithCare {
       const reason = await this.#app.files.save(file.tabId, file.workbenchId);
       if (!reason) continue;
       unsavedFiles.push(file);
-      problems.push(`Couldn’t save “${file.title}”: ${reason}`);
+      problems.push(`Couldn’t save ${nameOfUnsaved(this.#app.get(), file)}: ${reason}`);
     }
     // Something else is being asked by now.
     if (waiting !== this.#waiting) return;

@@ -569,7 +569,7 @@ test('the window closes once all files are saved; text that is older than its fi
   app.closing.leave();
   await app.closing.save();
   expect(app.get().closing).toMatchObject({
-    error: expect.stringContaining('Couldn’t save “a.ts”: This file was changed on disk'),
+    error: expect.stringContaining('Couldn’t save “a.ts” (New chat): This file was changed on disk'),
     unsavedFiles: [{ workbenchId: 'a' }],
   });
   expect(onDisk).toBe('newer');

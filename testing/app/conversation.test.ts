@@ -254,6 +254,38 @@ test('Enter, pressed again on a button that has gone, does not send what is half
   await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Ready\.[^]*Half[^]*!/);
 });
 
+test.each(['', 'Half'])(
+  'Enter opens a conversation after a press on it, and sends what stands there once that can be seen, also from “%s”',
+  async half => {
+    const service = await serviceForTest();
+    const app = await sharedApp({ backendUrl: service.url });
+    await openProject(app, 'harbour');
+    await sendMessage(app, 'Where is the tide?');
+    await app.waitFor('button', 'Copy reply');
+    await app.type('textbox', /^Message/, 'Begun long ago');
+    await app.click('button', 'New Agent');
+    await app.waitFor('heading', 'What should we work on in harbour?');
+    if (half) await app.type('textbox', /^Message/, half);
+    const now = () => app.evaluate(() => performance.timeOrigin + performance.now());
+    const pressEnterAt = (time: number) =>
+      app.session.send('Input.dispatchKeyEvent', {
+        type: 'keyDown',
+        ...parseKeys('Enter'),
+        timestamp: time / 1000,
+      });
+    const earliest = await now();
+    await app.click('button', /^Where is the tide/);
+    await expect.poll(() => draft(app)).toBe('Begun long ago');
+    await app.evaluate(() => new Promise(resolve => requestAnimationFrame(() => setTimeout(resolve))));
+    const latest = await now();
+    await pressEnterAt(earliest + 250);
+    expect(await draft(app)).toBe('Begun long ago');
+    await pressEnterAt(latest + 350);
+    await expect.poll(() => draft(app)).toBe('');
+    await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Begun long ago/);
+  },
+);
+
 test('a word for a search that nothing begins is not sent with the message', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });

@@ -173,7 +173,7 @@ function giveBack() {
   if (!passing?.writer) return;
   const { pressed, writer, leavesMessage } = passing;
   // It would also send half an answer.
-  if (leavesMessage || writer.closest(QUESTIONS)) expectStrayEnter();
+  if (leavesMessage || writer.closest(QUESTIONS)) expectStrayEnter(true);
   if (focusedBefore() !== writer) return;
   if (isGuest(writer)) pressed.focus({ preventScroll: true });
   if (isGuest(writer) && writer === document.activeElement) writer.blur();

@@ -6,6 +6,7 @@
 //   a space or Enter in a dialog, behind a lost letter  nobody, until a pause or Tab             writeInDialog
 //   another menu or dialog is open                      it                                       PopupMenu.tsx, showModal.ts
 //   Enter, right after a message got the keyboard back  nobody, unless Escape led there          strayEnter
+//   Enter, right after a conversation has appeared      nobody, unless something was written     strayEnter
 //   PageUp or PageDown in a message that can’t scroll   the conversation above it                scrollFromMessage
 //   a press from a password’s prompt, sidebar excepted  the terminal, unless a text has it now   stayAtPrompt
 // THE USER OPENS OR CHOOSES

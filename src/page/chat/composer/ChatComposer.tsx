@@ -25,6 +25,7 @@ import { ModeButton } from './ModeButton.tsx';
 import { ModelPicker } from './ModelPicker.tsx';
 import { describeActiveModel, normalizeModelProfiles } from './modelProfiles.ts';
 import { returnToComposer } from '../../keyboard/returnToComposer.ts';
+import { expectOpeningEnter } from '../../keyboard/strayEnter.ts';
 import { SendButton } from './SendButton.tsx';
 import type { FindMentions } from './useMentionHits.ts';
 import { useMessageEditor, type WrittenMessage } from './useMessageEditor.ts';
@@ -203,6 +204,7 @@ export function ChatComposer(props: ChatComposerProps) {
       { text: props.draftText ?? '', mentions: tabs, references: props.draftReferences },
       { takesFocus: props.takesFocus ?? true },
     );
+    if (editor.element === document.activeElement) expectOpeningEnter(draftSessionId);
     // From here on the editor is ahead of its host.
     // eslint-disable-next-line react-hooks/exhaustive-deps
   }, [draftSessionId]);

@@ -15,7 +15,8 @@ import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { useAppStore } from '../../state/app/useApp.ts';
 
-/** The menu hears only of keys that its user presses, and of none that have waited for a file. */
+/** The menu has these, too, but it acts a moment later, when the next letter may be in a text already, and hears of no key that
+ *  has waited for a file. */
 const MENU_ACTIONS: Partial<Record<string, MenuAction>> = { n: 'newChat', o: 'openFolder', ',': 'settings' };
 
 /** The shortcuts of the panes, from the keyboard, the application menu and the pages of the built-in browser. Behind an
@@ -31,9 +32,13 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
       // Those typed ahead come again once what was asked for before is there.
       if (event.defaultPrevented || (event.target as Element).matches?.(AWAITING)) return;
       const inTerminal = event.target instanceof Element && event.target.closest('.terminal-panel') !== null;
-      const menuKey = !event.isTrusted && !inTerminal && keyWithPrimary(event);
+      const menuKey = !inTerminal && keyWithPrimary(event);
       const menuAction = menuKey && MENU_ACTIONS[menuKey];
-      if (menuAction) return panels.runMenuAction(menuAction);
+      if (menuAction) {
+        event.preventDefault();
+        if (!event.repeat) panels.runMenuAction(menuAction);
+        return;
+      }
       const action = menuKey === 'w' ? 'closeTab' : matchPaneShortcut(event, isMacPlatform, inTerminal);
       if (!action || (isEditingKey(event) && isEditable(event.target))) return;
       event.preventDefault();
@@ -53,9 +58,10 @@ export function usePaneShortcuts(run: (action: PaneAction) => void) {
   }, [latest, panels]);
 }
 
-function keyWithPrimary({ key, ctrlKey, metaKey, altKey, shiftKey }: KeyboardEvent): string | false {
+function keyWithPrimary(event: KeyboardEvent): string | false {
+  const { key, ctrlKey, metaKey, altKey, shiftKey, isComposing } = event;
   const isPrimary = isMacPlatform ? metaKey && !ctrlKey : ctrlKey && !metaKey;
-  return isPrimary && !altKey && !shiftKey && key.toLowerCase();
+  return isPrimary && !isComposing && !altKey && !shiftKey && key.toLowerCase();
 }
 
 /** The one that is shown in the panel at the bottom. */

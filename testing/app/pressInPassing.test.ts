@@ -222,6 +222,28 @@ test('a space right after a press on another conversation belongs to its message
   await expect.poll(() => message(app)).toBe('Half w');
 });
 
+test.each(['mouse', 'key'])(
+  'whoever asks for a new conversation by %s and writes on at once writes there, not in their file or shell',
+  async how => {
+    const app = await openConversation();
+    await app.type('textbox', /^Message/, 'Half');
+    if (how === 'mouse') {
+      await app.press('Control+`');
+      await app.waitUntil(() => document.activeElement!.ariaLabel === 'Terminal input');
+    } else {
+      await app.click('link', 'the tides');
+      await app.click('textbox', 'tides.txt');
+    }
+    await write(app, 'x');
+    if (how === 'mouse') await app.within('navigation').click('button', 'New Agent');
+    else await app.press('Control+n');
+    await write(app, 'task');
+    await expect.poll(() => message(app)).toBe('task');
+    await app.click('button', /^Where is the tide/);
+    await expect.poll(() => message(app)).toBe('Half');
+  },
+);
+
 test('PageUp and PageDown in a message read the conversation, page by page', async () => {
   const app = await openConversation();
   await app.type('textbox', /^Message/, 'Half');

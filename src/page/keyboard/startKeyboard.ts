@@ -15,6 +15,7 @@
 //   a web page, a search, a side chat                   the page, the address, the field         focusAfterPress, FileSearch.tsx
 //   a quote, a picture or a model for a message         the message                              ChipEditor.ts, ChatComposer.tsx
 //   another conversation                                its message, or a text begun above it    typeToComposer, useReturnToText
+//   a new conversation, also before it is there         its message                              conversationActions.ts
 //   a pane that was hidden while they wrote in it       their text there                         hiddenPanes
 //   a pane that covers the message                      the pane                                 useOverlayPane.ts
 //   a pane, with its button, and has no text            the pane                                 goInto

@@ -8,6 +8,7 @@ import { Splitter } from '../../kit/controls/Splitter.tsx';
 import { TooltipLayer } from '../../kit/overlays/TooltipLayer.tsx';
 import { goInto } from '../../keyboard/goInto.ts';
 import { useFocusOfHidden } from '../../keyboard/hiddenPanes.ts';
+import { isWritingWithin } from '../../keyboard/lastPlaces.ts';
 import { focusComposer, useTypingToComposer } from '../../keyboard/typeToComposer.ts';
 import { ExtensionSettingsModal } from '../../settings/ExtensionSettingsModal.tsx';
 import type { AppShellState } from '../../state/data/appState.ts';
@@ -57,8 +58,11 @@ export function AppShell() {
           flushSync(dismissOverlay);
           focusComposer();
         },
+        leaveOtherTexts: () => {
+          if (!isWritingWithin('main.center-pane')) app.view.focusComposer();
+        },
       }),
-      [setRightWanted, openPane, closePane, dismissOverlay],
+      [app, setRightWanted, openPane, closePane, dismissOverlay],
     ),
   );
   useLayoutEffect(() => endGlides(shellRef.current!), [selectedId]);

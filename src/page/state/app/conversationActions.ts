@@ -43,13 +43,10 @@ export class ConversationActions {
       await this.#app.selection.addRepository();
       return;
     }
+    // Its user writes on at once, and a shell would run what is meant for the agent. Here it waits for the conversation.
+    this.#app.view.leaveOtherTexts();
     const blank = findUntouchedBlank(repository, repository.workspaceRoot);
-    if (blank) {
-      this.#app.selection.select(repository.id, blank.id);
-      // That of another conversation takes the focus when it appears.
-      if (this.#app.get().currentConversation?.id === blank.id) this.#app.view.focusComposer();
-      return;
-    }
+    if (blank) return this.#app.selection.select(repository.id, blank.id);
     // A double click means one conversation.
     if (this.#creatingIn === repository.id) return;
     this.#creatingIn = repository.id;

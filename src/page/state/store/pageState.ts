@@ -35,6 +35,8 @@ export interface ShellView {
   dismissOverlay(): void;
   /** Also right after what lay over it was told to go. */
   focusComposer(): void;
+  /** The same, unless its user writes in the conversation: they will find that text again where they have left it. */
+  leaveOtherTexts(): void;
 }
 
 const NO_VIEW: ShellView = {
@@ -44,6 +46,7 @@ const NO_VIEW: ShellView = {
   showOverview: () => {},
   dismissOverlay: () => {},
   focusComposer: () => {},
+  leaveOtherTexts: () => {},
 };
 
 /**

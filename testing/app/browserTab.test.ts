@@ -666,6 +666,28 @@ test('whoever clicks the address bar types there, and not into the page', async 
   await expect.poll(() => shownAddress(app)).toBe(`http://${address}/next`);
 });
 
+test('whoever is about to enter another address does so, wherever the page goes meanwhile, or goes back to it', async () => {
+  const app = await openGallery('plain');
+  await go(app, address);
+  await isReady(app);
+  const page = await app.guest();
+  const goOn = async (path: string) => {
+    await page.evaluate(to => history.pushState(null, '', to), path);
+    await expect.poll(() => page.evaluate('location.pathname')).toBe(path);
+  };
+  await app.click('textbox', 'Address');
+  await goOn('/signed-in');
+  await expect.poll(() => shownAddress(app)).toBe(`http://${address}/signed-in`);
+  await app.press('x');
+  expect(await shownAddress(app)).toBe('x');
+  await goOn('/later');
+  await app.press('y');
+  expect(await shownAddress(app)).toBe('xy');
+  await app.press('Escape');
+  await page.waitUntil(() => document.hasFocus());
+  expect(await shownAddress(app)).toBe(`http://${address}/later`);
+});
+
 test('what can’t be loaded is explained, and loads once it can be', async () => {
   const app = await openGallery('plain');
   const port = await freePort();

@@ -32,6 +32,7 @@
 //   a pane, by key, with its own button                 the button that shows it again           hiddenPanes
 //   a dialog, a pane                                    where they were before                   showModal.ts, hiddenPanes
 //   a tab with their text                               what comes in its place                  workbench.ts
+//   the address, by Escape                              the web page; nobody, if from a text     BrowserToolbar.tsx
 //   a card, an error, the editor of a sent message      the message of that conversation         returnToComposer
 //   anything else, by key                               what stands beside it, or opened it      lostFocus, useFocusAfter…
 // THE MOUSE IS PRESSED ON

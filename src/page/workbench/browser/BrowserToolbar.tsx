@@ -1,4 +1,4 @@
-import { useRef, type RefObject } from 'react';
+import { useLayoutEffect, useRef, type RefObject } from 'react';
 import {
   ArrowLeft,
   ArrowRight,
@@ -17,7 +17,8 @@ import { MenuItem, MenuSeparator, PopupMenu } from '../../kit/overlays/PopupMenu
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { TextField } from '../../kit/controls/TextField.tsx';
 import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
-import { focusedText } from '../../keyboard/textFields.ts';
+import { focusedText, TEXT_FIELD } from '../../keyboard/textFields.ts';
+import { useLatest } from '../../kit/react/useLatest.ts';
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import type { BrowserPage, BrowserPageState } from './BrowserPage.ts';
 import './BrowserToolbar.css';
@@ -133,6 +134,12 @@ interface AddressBarProps {
 
 function AddressBar({ page, state, inputRef }: AddressBarProps) {
   const isFirstPress = useRef(false);
+  const hasComeFromText = useRef(false);
+  const shown = useLatest(state.address);
+  useLayoutEffect(() => {
+    // The page has gone on before anything was typed, and what comes now is still meant to take the place of all of it.
+    if (page.isAddressFocused && shown.current === state.url) inputRef.current!.select();
+  }, [page, shown, state.url, inputRef]);
   return (
     <form
       className="browser-address"
@@ -154,8 +161,15 @@ function AddressBar({ page, state, inputRef }: AddressBarProps) {
         value={state.address}
         action={state.isLoading && <Spinner label="Loading" />}
         onChange={({ target }) => page.editAddress(target.value)}
-        onFocus={() => (page.isAddressFocused = true)}
-        onBlur={page.leaveAddress}
+        onFocus={({ relatedTarget }) => {
+          page.isAddressFocused = true;
+          hasComeFromText.current ||= relatedTarget?.matches(TEXT_FIELD) === true;
+        }}
+        onBlur={({ currentTarget }) => {
+          page.leaveAddress();
+          // Another window may have the focus for a while.
+          if (document.activeElement !== currentTarget) hasComeFromText.current = false;
+        }}
         onClick={({ currentTarget }) => {
           // The first click takes the whole address, to type another one over it.
           const { selectionStart, selectionEnd } = currentTarget;
@@ -166,7 +180,8 @@ function AddressBar({ page, state, inputRef }: AddressBarProps) {
           event.preventDefault();
           event.stopPropagation();
           page.restoreAddress();
-          event.currentTarget.blur();
+          // Who was in a text goes back there by themselves.
+          if (hasComeFromText.current || !page.focus()) event.currentTarget.blur();
         }}
       />
     </form>

@@ -688,6 +688,20 @@ test('whoever is about to enter another address does so, wherever the page goes 
   expect(await shownAddress(app)).toBe(`http://${address}/later`);
 });
 
+test('a web page that tells late of its press has no keyboard behind another tab', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await app.click('tab', 'Open file');
+  await app.waitUntil(() => document.hasFocus());
+  for (const type of ['mousePressed', 'mouseReleased'])
+    await page.session.send('Input.dispatchMouseEvent', { type, x: 9, y: 90, button: 'left', clickCount: 1 });
+  await app.waitUntil(() => document.hasFocus());
+  await app.press('a');
+  await expect.poll(() => app.text('textbox', /^Message…/)).toBe('a');
+});
+
 test('what can’t be loaded is explained, and loads once it can be', async () => {
   const app = await openGallery('plain');
   const port = await freePort();

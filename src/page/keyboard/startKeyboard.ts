@@ -24,7 +24,7 @@
 //   over a message that nobody is writing               what has come                            useOverlayPane.ts
 //   a question about a file                             the question, once they pause            lastInput
 //   a question of the web page that has the keyboard    the question                             BrowserDialog.tsx
-//   a web page’s late word that it has the keyboard     whoever has got it since                 keepFromPage, askedFocus
+//   a web page’s late word that it has the keyboard     whoever has got it since                 keepFromPage, guestElement.ts
 //   anything else                                       whoever has it                           lastInput
 // WHAT HAS THE KEYBOARD GOES
 //   it was still awaited, and can’t come                nobody, until Escape or a mouse press    awaitedPlace, KeysAhead

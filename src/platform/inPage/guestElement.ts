@@ -180,7 +180,7 @@ export function installGuestElement(line: Line): () => boolean {
       return { toDataURL: () => url };
     }
     override focus() {
-      pressedFocus.letGo();
+      pressedFocus.letGo(this);
       waitingForFocus = this.#isInert() ? this : null;
       if (this.#frame && this.#takesFocus) this.#frame.focus();
       else this.#place.focus({ preventScroll: true });
@@ -458,9 +458,11 @@ class OpenDialogs {
 const OPEN_DIALOG = ':modal, [data-holds-window]';
 
 /** Whoever presses the mouse beside a guest, or opens a dialog, takes the focus from it. The guest's process may hear of it so
- *  late that its own report gives the focus back to the guest, and then the next keys would go there. */
+ *  late that its own report gives the focus back to the guest, and then the next keys would go there. One that can't be seen
+ *  never keeps it. */
 function keepPressedFocus(isGuest: (element: unknown) => boolean) {
   let pressedAt = -Infinity;
+  /** Since that press; a guest only if the application itself has given it the focus. */
   let focused: HTMLElement | null = null;
   const isJustPressed = () => performance.now() - pressedAt < 300;
   addEventListener(
@@ -479,14 +481,23 @@ function keepPressedFocus(isGuest: (element: unknown) => boolean) {
     true,
   );
   addEventListener('blur', ({ target }) => {
-    if (target !== window || !isGuest(document.activeElement)) return;
-    if (!focused || !(isJustPressed() || document.querySelector(OPEN_DIALOG))) return;
-    focused.focus();
-    setTimeout(showCaret, 0, focused);
+    const guest = document.activeElement as HTMLElement | null;
+    if (target !== window || !isGuest(guest) || !guest) return;
+    const isSeen = guest.checkVisibility({ visibilityProperty: true });
+    if (isSeen && !(isJustPressed() || document.querySelector(OPEN_DIALOG))) return;
+    const next = focused !== guest ? focused : null;
+    next?.focus();
+    if (!isSeen && document.activeElement === guest) guest.blur();
+    setTimeout(() => {
+      // The user has gone on, or another window has the keyboard.
+      if (document.activeElement !== (next ?? document.body) || (isSeen && !document.hasFocus())) return;
+      if (isGuest(next)) next!.focus();
+      else focusWindow(next);
+    });
   });
-  /** While the browser tells of a change, what gets the focus gets the keys, but a text there shows no caret. */
-  const showCaret = (element: HTMLElement) => {
-    if (document.activeElement !== element || !document.hasFocus()) return;
+  /** While the browser tells of a change, what gets the focus gets the keys, but a text there shows no caret. A page that can't be
+   *  seen goes on getting them. */
+  const focusWindow = (element: HTMLElement | null) => {
     // It has heard of the focus already. A second time, a message would move its caret back to where that was before the press.
     const asking = new AbortController();
     const keepQuiet = (event: Event) => event.target === element && event.stopImmediatePropagation();
@@ -497,9 +508,9 @@ function keepPressedFocus(isGuest: (element: unknown) => boolean) {
   };
   return {
     /** The application itself gives the focus to a guest. */
-    letGo: () => {
+    letGo: (guest: HTMLElement) => {
       pressedAt = -Infinity;
-      focused = null;
+      focused = guest;
     },
   };
 }

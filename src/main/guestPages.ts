@@ -1,5 +1,5 @@
 import type { BrowserEvent } from '../protocol/browser/browser.ts';
-import { matchPaneShortcut } from '../protocol/workspace/paneShortcuts.ts';
+import { matchPaneShortcut, type PaneAction } from '../protocol/workspace/paneShortcuts.ts';
 import { isBrowserUrl } from '../core/browser/browserUrl.ts';
 import type { AppPage, GuestPage, KeyInput } from '../platform/platform.ts';
 import type { BrowserController } from '../core/browser/browserController.ts';
@@ -8,6 +8,8 @@ import { isWebAddress } from './webAddress.ts';
 const MAX_NEW_TABS = 8;
 const NEW_TABS_PERIOD_MS = 10_000;
 const IS_MAC = process.platform === 'darwin';
+/** Their user goes on in what these open. Behind the others they stay where they are. */
+const LEADS_OUT = new Set<PaneAction>(['terminal', 'quickOpen', 'searchFiles']);
 
 /** The pages of the built-in browser, as far as the window looks after them. */
 export class GuestPages {
@@ -40,7 +42,11 @@ export class GuestPages {
     });
     guest.onMailRequest(url => this.#openOutside(withoutAttachments(url)));
     guest.takeKeys(
-      key => matchPaneShortcut(key, IS_MAC) !== undefined || isBrowserShortcut(key),
+      key => {
+        const pane = matchPaneShortcut(key, IS_MAC);
+        if (pane) return LEADS_OUT.has(pane) ? 'leadsOut' : true;
+        return isBrowserShortcut(key) && (key.code === 'KeyL' ? 'leadsOut' : true);
+      },
       key => {
         // Holding a shortcut down acts once.
         if (!key.repeat) this.#onKey(guest, key);

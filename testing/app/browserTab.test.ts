@@ -702,6 +702,39 @@ test('a web page that tells late of its press has no keyboard behind another tab
   await expect.poll(() => app.text('textbox', /^Message…/)).toBe('a');
 });
 
+test('what is typed behind a key that leads out of a web page goes there, however busy the page is', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.waitFor('link', 'next');
+  await page.evaluate(() => document.body.prepend(document.createElement('input')));
+  const pressWhileBusy = async (...keys: string[]) => {
+    await page.evaluate(() => {
+      document.querySelector('input')!.focus();
+      setTimeout(() => {
+        for (const end = performance.now() + 500; performance.now() < end;);
+      });
+    });
+    await Promise.all(keys.map(key => app.press(key)));
+  };
+  const written = () => page.evaluate(() => document.querySelector('input')!.value);
+
+  await pressWhileBusy('Control+L', 'x', 'y');
+  await expect.poll(() => shownAddress(app)).toBe('xy');
+  await app.press('Escape');
+  await page.waitUntil(() => document.hasFocus());
+  await pressWhileBusy('Control+`', 'x', 'y');
+  await expect.poll(() => app.text('region', 'Terminals')).toMatch(/xy\s*$/);
+  expect(await written()).toBe('');
+
+  // Now the same key puts the terminal away, and its user stays in the page.
+  await page.click('textbox');
+  await pressWhileBusy('a', 'Control+`', 'b', 'c');
+  await expect.poll(written).toBe('abc');
+  await app.waitForGone('region', 'Terminals');
+});
+
 test('what can’t be loaded is explained, and loads once it can be', async () => {
   const app = await openGallery('plain');
   const port = await freePort();

@@ -5,13 +5,16 @@ import { listenToConsole } from '../window/consoleMessages.ts';
 import { unlessGone, type Connection, type Session } from '../browser/connection.ts';
 import { Emitter } from '../emitter.ts';
 import type { ConsoleMessage } from '../platform.ts';
-import type { GuestMessage } from '../line/guestMessage.ts';
+import type { TakenKey } from '../../protocol/browser/guestPage.ts';
+import type { GuestMessage, Withheld } from '../line/guestMessage.ts';
 
 /** Build results lie beside the folder that this file is built into. */
 const GUEST_SCRIPT = join(import.meta.dirname, '..', 'scripts', 'guest.js');
 /** The world of our own script, and the function in it that reaches us. */
 const WORLD = 'orvanteel';
 const BINDING = 'orvanteelTell';
+
+type TakenKeys = [name: string, use: TakenKey][];
 
 interface FrameContext {
   session: Session;
@@ -28,12 +31,13 @@ export class GuestFrames {
   /** Where the guest script runs, oldest first; the top document comes before what it embeds. */
   readonly #contexts = new Set<FrameContext>();
   readonly #sessions = new Set<Session>();
+  #withheld: Withheld = 'none';
   readonly #connection: Connection;
   readonly #scripts: object[];
   /** What lets a script in the page pass a warning of the browser's. */
   readonly secret = randomUUID();
 
-  constructor(connection: Connection, takenKeys: string[]) {
+  constructor(connection: Connection, takenKeys: TakenKeys) {
     this.#connection = connection;
     this.#scripts = [
       { worldName: WORLD, source: guestScript({ binding: BINDING, takenKeys }) },
@@ -54,6 +58,7 @@ export class GuestFrames {
       const created = { session, contextId: context.id };
       contexts.set(context.id, created);
       this.#contexts.add(created);
+      if (this.#withheld !== 'none') void this.withhold(this.#withheld);
     });
     session.on('Runtime.executionContextDestroyed', ({ executionContextId }) => {
       this.#contexts.delete(contexts.get(executionContextId)!);
@@ -123,6 +128,19 @@ export class GuestFrames {
     return result.value;
   }
 
+  /** Keys, from all frames. */
+  async withhold(withheld: Withheld) {
+    this.#withheld = withheld;
+    await this.evaluateInEach(`withhold('${withheld}')`);
+  }
+
+  /** Answers false when some frame has withheld another key since it was last told to. */
+  async stopWithholding(): Promise<boolean> {
+    this.#withheld = 'none';
+    const answers = await this.evaluateInEach<boolean>('stopWithholding()');
+    return answers.every(({ result }) => result);
+  }
+
   /** Resolves when all that the frames had to tell until now has arrived. */
   async settled() {
     const answers = [...this.#sessions].map(session => session.send('Runtime.evaluate', { expression: '0' }));
@@ -137,7 +155,7 @@ export function guestScriptText() {
   return (scriptText ??= readFileSync(GUEST_SCRIPT, 'utf8'));
 }
 
-function guestScript(start: { binding: string | null; secret?: string; takenKeys?: string[] }) {
+function guestScript(start: { binding: string | null; secret?: string; takenKeys?: TakenKeys }) {
   return `(guestStart => { ${guestScriptText()}
 })(${JSON.stringify(start)})`;
 }

@@ -4,7 +4,7 @@ import { ConnectionClosedError, type Connection, type Session, unlessGone } from
 import type { Downloads } from '../browser/downloads.ts';
 import { Emitter } from '../emitter.ts';
 import { decodePicture } from '../pictures.ts';
-import type { PageDialog } from '../../protocol/browser/guestPage.ts';
+import type { PageDialog, TakenKey } from '../../protocol/browser/guestPage.ts';
 import type { ConsoleMessage, GuestPage, KeyInput, Picture, Rect } from '../platform.ts';
 import { FindInPage } from './findInPage.ts';
 import { PageDebugger } from './guestDebugger.ts';
@@ -18,8 +18,10 @@ import {
   type LeftKey,
   type LoadFailure,
   type UserInput,
+  type WithheldKey,
 } from '../line/guestMessage.ts';
 import { CREDENTIAL_DECLINED, WARNING_PASSED } from '../line/worlds.ts';
+import { KeysLeadingOut } from './keysLeadingOut.ts';
 import { readPageIcon } from './pageIcon.ts';
 
 /** A page that is not drawn never answers a request for its picture. */
@@ -51,6 +53,10 @@ interface GuestNeeds {
   replace(url: string): void;
   /** A key that neither application nor page wanted. */
   keyLeft(key: LeftKey): void;
+  /** Once the application's page has dealt with all that it was told; just now with a key that leads out? */
+  isKeyboardInPage(isLedOut: boolean): Promise<boolean>;
+  /** A key that no page heard of, wherever the keyboard is. */
+  pressAgain(key: WithheldKey): Promise<unknown>;
 }
 
 /** What is known of one document of a page. It goes with the document. */
@@ -91,8 +97,9 @@ export class GuestPageView implements GuestPage {
   #life: 'attaching' | 'alive' | 'destroyed' = 'attaching';
   /** It has been sent somewhere. Before, the browser may still tell of the empty document that it begins with. */
   #hasBegun = false;
-  #keys: { takes(key: KeyInput): boolean; onTaken(key: KeyInput): void } | null = null;
+  #keys: { takes(key: KeyInput): TakenKey | false; onTaken(key: KeyInput): void } | null = null;
   #frames: GuestFrames | null = null;
+  #keysLeadingOut: KeysLeadingOut | null = null;
   #find: FindInPage | null = null;
   #document: ShownDocument = { url: '', title: '', isError: false, isPosted: false };
   #loading = false;
@@ -179,7 +186,7 @@ export class GuestPageView implements GuestPage {
     return this.#loading || performance.now() - this.#changedAt < 1000;
   }
 
-  takeKeys(takes: (key: KeyInput) => boolean, onTaken: (key: KeyInput) => void) {
+  takeKeys(takes: (key: KeyInput) => TakenKey | false, onTaken: (key: KeyInput) => void) {
     if (this.#life !== 'attaching')
       throw new Error('Keys can only be taken while the guest page is attached.');
     this.#keys = { takes, onTaken };
@@ -193,6 +200,7 @@ export class GuestPageView implements GuestPage {
       this.#needs.connection,
       takenCombinations(key => this.#keys?.takes(key) ?? false),
     ));
+    this.#keysLeadingOut = new KeysLeadingOut({ ...this.#needs, frames });
     this.#find = new FindInPage(frames);
     frames.message.on(message => this.#onMessage(message));
     frames.console.on(message => this.#console.emit(message));
@@ -570,7 +578,11 @@ export class GuestPageView implements GuestPage {
     if (this.destroyed) return;
     switch (message.kind) {
       case 'taken':
-        return this.#keys?.onTaken(message.key);
+        this.#keys?.onTaken(message.key);
+        if (message.leadsOut) unlessGone(this.#keysLeadingOut!.follow());
+        return;
+      case 'withheld':
+        return this.#keysLeadingOut!.add(message.key);
       case 'left':
         return this.#needs.keyLeft(message.key);
       case 'input':

@@ -4,7 +4,8 @@ import { type Session, unlessGone } from '../browser/connection.ts';
 import type { Off, Rect } from '../platform.ts';
 import type { WindowHost } from '../window/windowHost.ts';
 import { GuestPageView } from './guestPage.ts';
-import type { LeftKey, LoadFailure } from '../line/guestMessage.ts';
+import type { LeftKey, LoadFailure, WithheldKey } from '../line/guestMessage.ts';
+import { LEFT } from '../line/keys.ts';
 
 /** Chromium makes the page within milliseconds, or not at all. */
 const BIRTH_LIMIT = 20_000;
@@ -161,6 +162,8 @@ export class Guests {
       tellElement: (type, detail, state) => link.post('guest:event', token, type, detail, state),
       command: (...command) => link.post('guest:command', token, ...command),
       keyLeft: this.#keyLeft,
+      isKeyboardInPage: isLedOut => link.call('guest:hasKeyboard', isLedOut),
+      pressAgain: key => pressAgain(this.#host.session, key),
       covers: isCovered => link.post('guest:covers', isCovered),
       replace: url => {
         this.#replacedGone = this.#untilDestroyed(targetId);
@@ -377,3 +380,16 @@ export class Guests {
 }
 
 const birthplace = (token: string) => `about:blank#${token}`;
+
+function pressAgain(session: Session, withheld: WithheldKey) {
+  const { key, code, keyCode, repeat, altKey, ctrlKey, metaKey, shiftKey } = withheld;
+  const modifiers = Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
+  const up = { key, code, windowsVirtualKeyCode: keyCode, modifiers, location: LEFT };
+  const written = key === 'Enter' ? '\r' : key;
+  const writes = [...written].length === 1 && !altKey && !ctrlKey && !metaKey;
+  const down = writes ? { type: 'keyDown', text: written } : { type: 'rawKeyDown' };
+  return Promise.all([
+    session.send('Input.dispatchKeyEvent', { ...up, ...down, autoRepeat: repeat }),
+    session.send('Input.dispatchKeyEvent', { ...up, type: 'keyUp' }),
+  ]);
+}

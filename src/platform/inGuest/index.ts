@@ -14,7 +14,7 @@ if (guestStart.binding === null) {
 } else {
   const send = (globalThis as unknown as Record<string, (text: string) => void>)[guestStart.binding]!;
   const tell = (message: GuestMessage) => send(JSON.stringify(message));
-  watchInput(tell, new Set(guestStart.takenKeys));
+  watchInput(tell, new Map(guestStart.takenKeys));
   stayOnWeb(tell);
   installFinder();
   if (window === top) {

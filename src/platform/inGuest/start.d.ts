@@ -4,6 +4,9 @@ declare const guestStart: {
   readonly binding: string | null;
   /** Known to nobody else; lets the main process pass a warning of the browser's. */
   readonly secret: string;
-  /** Names of the keys that belong to the application, see guestKeys.ts. */
-  readonly takenKeys: readonly string[];
+  /** The keys that belong to the application, by their names, see guestKeys.ts. */
+  readonly takenKeys: readonly (readonly [
+    name: string,
+    use: import('../../protocol/browser/guestPage.ts').TakenKey,
+  ])[];
 };

@@ -1,9 +1,11 @@
+import type { TakenKey } from '../../protocol/browser/guestPage.ts';
 import { combinationName } from '../line/guestKeys.ts';
 import { LONGEST_ADDRESS, type GuestMessage, type UserInput } from '../line/guestMessage.ts';
-import type { KeyInput } from '../../protocol/browser/guestPage.ts';
 import { isBrowserKey, isModifier } from '../line/keys.ts';
 import { timeOf } from '../line/timeOf.ts';
+import { keyInput } from './keyInput.ts';
 import { listenFirst } from './lastingListeners.ts';
+import { installWithholding } from './withholdKeys.ts';
 import { CLOSE_ASKED, CREDENTIAL_ASKED, KEY_CANCELLED, WINDOW_ASKED } from '../line/worlds.ts';
 
 /** A page may ask for windows without end; the application opens far fewer than this. */
@@ -11,8 +13,9 @@ const MOST_WINDOWS_PER_SECOND = 20;
 
 /** Takes the application's keys away, keeps the browser from acting on its own ones, and tells of the user's input.
  *  What scripts dispatch is not trusted and counts for nothing. */
-export function watchInput(tell: (message: GuestMessage) => void, takenKeys: ReadonlySet<string>) {
+export function watchInput(tell: (message: GuestMessage) => void, takenKeys: ReadonlyMap<string, TakenKey>) {
   const mac = navigator.platform.startsWith('Mac');
+  const withholding = installWithholding(tell);
   let cancelledByPage = false;
   let lastWheel = -Infinity;
   let windowsSince = -Infinity;
@@ -30,15 +33,19 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     // Editing commands sent by the menu arrive with an empty key beside what they do.
     if (!event.key && !event.code) return event.stopImmediatePropagation();
     const key = keyInput(event);
-    if (takenKeys.has(combinationName(key))) {
-      event.preventDefault();
-      event.stopImmediatePropagation();
-      return tell({ kind: 'taken', key });
+    const taken = takenKeys.get(combinationName(key));
+    // One that is held down is no other one.
+    const isOver = taken && key.repeat;
+    if (!isOver && withholding.takes(event)) return cancel(event);
+    if (taken) {
+      cancel(event);
+      const leadsOut = taken === 'leadsOut' && !key.repeat;
+      if (leadsOut) withholding.withholdAll();
+      return tell({ kind: 'taken', key, leadsOut });
     }
     if (key.code === 'Escape' && document.fullscreenElement) {
       // The browser sees to it only when the page fills the whole screen.
-      event.preventDefault();
-      event.stopImmediatePropagation();
+      cancel(event);
       void document.exitFullscreen();
       return tellInput('keyboard', event);
     }
@@ -93,7 +100,10 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       onControl(event);
       onKeyDown(event);
     },
-    keyup: onControl,
+    keyup: event => {
+      onControl(event);
+      if (event.isTrusted && withholding.takes(event)) cancel(event);
+    },
     pointermove: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
     [WINDOW_ASKED]: onWindowAsked,
@@ -113,9 +123,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
   });
 }
 
-function keyInput(event: KeyboardEvent): KeyInput {
-  const { code, repeat, metaKey, ctrlKey, altKey, shiftKey } = event;
-  // The first key of a composition only shows by its old number.
-  const isComposing = event.isComposing || event.keyCode === 229;
-  return { code, repeat, metaKey, ctrlKey, altKey, shiftKey, isComposing };
+function cancel(event: Event) {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }

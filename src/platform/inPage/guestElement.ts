@@ -1,6 +1,7 @@
 import type { GuestElement, GuestElementEvents } from '../../protocol/browser/guestElement.ts';
 import type { Rect } from '../../protocol/values/rect.ts';
 import type { GuestCommand, GuestState } from '../line/guestMessage.ts';
+import { isModifier, isPressedAgain } from '../line/keys.ts';
 import type { Line } from '../line/line.ts';
 import { timeOf } from '../line/timeOf.ts';
 import { OpenedWindows } from './openedWindows.ts';
@@ -400,17 +401,37 @@ export function installGuestElement(line: Line): () => boolean {
   line.handle('guest:covers', (covers: boolean) => void (isCovered = covers));
   // The main process closes the browser's dialog in place of the window.
   addEventListener('beforeunload', event => isCovered && event.preventDefault());
+  /** Since a key was last pressed in a page that leads out of it. Those behind it come late, and never behind others. */
+  let hasGoneOn = false;
   const goOnElsewhere = (event: Event) => {
     waitingForFocus = null;
     pressedAt = timeOf(event);
+    hasGoneOn ||= !(event instanceof KeyboardEvent && isModifier(event.key));
   };
   addEventListener('pointerdown', goOnElsewhere, true);
-  // A key that is held down longer than meant is no other one.
-  addEventListener('keydown', event => event.repeat || goOnElsewhere(event), true);
+  addEventListener(
+    'keydown',
+    event => {
+      if (isPressedAgain(event)) {
+        if (!hasGoneOn) return;
+        event.preventDefault();
+        event.stopImmediatePropagation();
+      }
+      // A key that is held down longer than meant is no other one.
+      else if (!event.repeat) goOnElsewhere(event);
+    },
+    true,
+  );
   const isInPage = () => {
     const { activeElement } = document;
     return activeElement instanceof Guest && hasKeyboard(activeElement);
   };
+  line.handle('guest:hasKeyboard', async (isLedOut: boolean) => {
+    if (isLedOut) hasGoneOn = false;
+    // What has just opened takes it then.
+    await new Promise(resolve => setTimeout(resolve));
+    return isInPage();
+  });
   // No event comes to the element itself; the window loses the focus to it.
   addEventListener('blur', event => {
     if (event.target === window) line.post('guest:focused', isInPage());

@@ -1,7 +1,7 @@
 // Which keys belong to the application while a guest page has the focus. Used by the main process and by the script
 // in the guest.
 
-import type { KeyInput } from '../../protocol/browser/guestPage.ts';
+import type { KeyInput, TakenKey } from '../../protocol/browser/guestPage.ts';
 
 type Combination = Omit<KeyInput, 'repeat'>;
 
@@ -24,8 +24,8 @@ export function combinationName(key: Combination): string {
 
 /** Asks `takes` about every combination there is. A page's own event cannot wait for the answer of another process,
  *  so the page gets all answers beforehand. */
-export function takenCombinations(takes: (key: KeyInput) => boolean): string[] {
-  const taken: string[] = [];
+export function takenCombinations(takes: (key: KeyInput) => TakenKey | false) {
+  const taken: [name: string, use: TakenKey][] = [];
   for (const code of codes) {
     for (let bits = 0; bits < 32; bits++) {
       const key: KeyInput = {
@@ -37,7 +37,8 @@ export function takenCombinations(takes: (key: KeyInput) => boolean): string[] {
         shiftKey: (bits & 8) !== 0,
         isComposing: (bits & 16) !== 0,
       };
-      if (takes(key)) taken.push(combinationName(key));
+      const use = takes(key);
+      if (use) taken.push([combinationName(key), use]);
     }
   }
   return taken;

@@ -7,8 +7,10 @@ export const LONGEST_ICON_ADDRESS = 200_000;
 
 /** What the script inside guest pages tells the main process. */
 export type GuestMessage =
-  /** The application's own key, which the page never saw. */
-  | { kind: 'taken'; key: KeyInput }
+  /** The application's own key, which the page never saw. Behind one that leads out, it sees no other. */
+  | { kind: 'taken'; key: KeyInput; leadsOut: boolean }
+  /** One of those. */
+  | { kind: 'withheld'; key: WithheldKey }
   /** A key on which the browser would act, and which the page left alone. */
   | { kind: 'left'; key: LeftKey }
   /** `at` by `Date.now()`. */
@@ -25,6 +27,11 @@ export type GuestMessage =
 
 /** `key` is what the key writes. */
 export type LeftKey = KeyInput & { key: string };
+
+export type WithheldKey = LeftKey & { keyCode: number };
+
+/** What a page doesn't hear: nothing, all keys but those that are pressed again, or all. */
+export type Withheld = 'none' | 'new' | 'all';
 
 export type UserInput = 'keyboard' | 'mouseDown' | 'mouseWheel' | 'contextMenu' | 'other';
 

@@ -125,6 +125,10 @@ export function isBrowserKey(pressed: PressedKey, mac: boolean): boolean {
   return altKey && ['arrowleft', 'arrowright', 'home', 'd', 'e', 'f'].includes(key);
 }
 
+/** Other keys have no left and right, so that it marks those that a web page was not to hear of, and that come again. */
+export const LEFT = 1;
+export const isPressedAgain = ({ key, location }: KeyboardEvent) => location === LEFT && !isModifier(key);
+
 export function isModifier(key: string): boolean {
   return /^(control|alt|altgraph|shift|meta|capslock|numlock|fn|dead|process|unidentified)$/i.test(key);
 }

@@ -15,6 +15,9 @@ export interface KeyInput {
   isComposing: boolean;
 }
 
+/** Behind one that leads out of the page, what is typed is for where it leads. */
+export type TakenKey = true | 'leadsOut';
+
 export interface PageDialog {
   /** A "resend" is none of the page's own: to reload it would send its form again. */
   kind: 'alert' | 'confirm' | 'prompt' | 'resend';
@@ -85,7 +88,7 @@ export interface GuestPage {
    *  A page's event cannot wait for another process, so `takes` is asked beforehand about every combination
    *  (key-downs, never repeats) and may depend on nothing else. `onTaken` hears each press, repeats too. Only
    *  while `onGuestAttached` runs; throws later. */
-  takeKeys(takes: (key: KeyInput) => boolean, onTaken: (key: KeyInput) => void): void;
+  takeKeys(takes: (key: KeyInput) => TakenKey | false, onTaken: (key: KeyInput) => void): void;
   /** The user's own input, never what scripts or the debugger dispatch. Keys that the application takes don't count. */
   onUserInput(fn: (kind: 'keyboard' | 'mouseDown' | 'mouseWheel' | 'contextMenu' | 'other') => void): Off;
   /** Once: its tab or the window has closed, or it has crashed. */

@@ -238,7 +238,9 @@ test.each(['mouse', 'key'])(
     if (how === 'mouse') await app.within('navigation').click('button', 'New Agent');
     else await app.press('Control+n');
     await write(app, 'task');
-    await expect.poll(() => message(app)).toBe('task');
+    // It sends what was written there, not what was left.
+    if (how === 'mouse') await app.press('Control+Enter');
+    await expect.poll(() => message(app)).toBe(how === 'mouse' ? '' : 'task');
     await app.click('button', /^Where is the tide/);
     await expect.poll(() => message(app)).toBe('Half');
   },

@@ -66,7 +66,7 @@ export function useTypingToComposer(
       }
       const next = focused === pressedRow ? begunMessage() : nextMessage;
       // The composer has the keyboard until the new conversation is there, and would send what was left in it.
-      const isLeft = key === 'Enter' && !metaKey && !ctrlKey && !altKey && focused?.matches(COMPOSER);
+      const isLeft = key === 'Enter' && !altKey && focused?.matches(COMPOSER);
       if (isLeft && typeAhead(writtenBy(event), true)) {
         event.preventDefault();
         event.stopPropagation();

@@ -540,6 +540,59 @@ test.each([1, 5])(
   },
 );
 
+test.each([1, 5])(
+  'a password reaches the program that asks for it from what its user has only looked at, on a page %i times slower',
+  async rate => {
+    const { url: backendUrl } = await serviceForTest();
+    const app = await sharedApp({ backendUrl });
+    await openProject(app, 'harbour', { 'tides.txt': 'High\n', 'ships.txt': '' });
+    const focused = () => app.evaluate(() => document.activeElement!.ariaLabel);
+    const open = async (name: string) => {
+      await app.press('Control+p');
+      await write(app, name);
+      await expect.poll(async () => (await app.findAll('option')).length).toBe(1);
+      await app.press('Enter');
+      await expect.poll(focused).toBe(`${name}.txt`);
+    };
+    /** All keys come at once. */
+    const press = async (...keys: string[]) => {
+      await app.session.send('Emulation.setCPUThrottlingRate', { rate });
+      await Promise.all(keys.map(key => app.press(key)));
+      await app.session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+    };
+    await open('ships');
+    // A changed one stays where it is, and comes in place of the next.
+    await app.press('x');
+    await app.press('Control+`');
+    await expect.poll(() => shown(app)).toMatch(/[$#] /);
+    for (const [word, leave, key] of [
+      ['one', () => app.click('textbox', /^Message/), 'Control+`'],
+      ['two', () => open('tides'), 'Control+w'],
+      [
+        'three',
+        async () => {
+          await app.press('Control+Shift+F');
+          await expect.poll(focused).toBe('Search inside files');
+        },
+        'Escape',
+      ],
+    ] as const) {
+      await write(app, 'clear; read -sp "Password: " word; echo "<$word>"');
+      await app.press('Enter');
+      await expect.poll(() => shown(app)).toMatch(/^Password:\s*$/);
+      await leave();
+      await press(key, ...word, 'Enter');
+      await expect.poll(() => shown(app)).toContain(`<${word}>`);
+    }
+    expect(await message(app)).toBe('');
+    // From elsewhere, the key puts any other terminal away.
+    await app.click('textbox', /^Message/);
+    await press('Control+`', ...'Half');
+    await app.waitFor('button', 'Show terminal panel');
+    await expect.poll(() => message(app)).toBe('Half');
+  },
+);
+
 test('a program that asks for a password leaves the keyboard to a field that is opened, and to words that are selected', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });

@@ -1,10 +1,11 @@
 import { flushSync } from 'react-dom';
 import { hasGoneOn } from './lastInput.ts';
-import { OPEN_LAYER } from './places.ts';
+import { HIDDEN, OPEN_LAYER } from './places.ts';
 import { isWritable } from './textFields.ts';
 
 // A program that asks for a password shows nothing of it. Whoever presses something beside it goes on with that password, which
-// would stand in clear in the message and be sent: the terminal keeps the keyboard.
+// would stand in clear in the message and be sent: the terminal keeps the keyboard. It also gets it from the terminal's key, and
+// back from whoever has only looked at something. In all other terminals, these do what they do everywhere: others write on.
 
 /** What is pressed here may go, as a card does that has been answered, and leave the keyboard to the message. */
 const REPLIES = '.transcript, .chat-error-column, .send-button';
@@ -12,11 +13,18 @@ const MESSAGE = '.chat-composer .chat-input';
 /** Leads to another conversation, say, which takes the keyboard a moment later. */
 const LEADS_AWAY = '.sidebar button';
 
-interface Press {
-  /** Has the keyboard. */
+interface Prompt {
+  /** Has the keyboard, or gets it. */
   field: HTMLElement;
   terminalId: string;
+}
+
+interface Press extends Prompt {
   isOfReply: boolean;
+  /** Of a key: whether it leads to the prompt now. */
+  leadsBack?(): boolean;
+  /** Of a key: what it does if nothing there asks for a password. */
+  otherwise?(): void;
   /** Infinity while the mouse is still down. */
   endedAt: number;
   /** Whether a program there asks for a password, once that is known. */
@@ -25,8 +33,12 @@ interface Press {
   keys: KeyboardEvent[];
 }
 
-/** The last one of the mouse, if it has come from a terminal. */
+/** The last one of the mouse, if it has come from a terminal, or of a key that may lead there. */
 let press: Press | null = null;
+
+/** Where a program asked for a password when its user left it, who has written nothing since but what to look for. */
+let left: Prompt | null = null;
+const SEARCH = ':is([placeholder^="Search"], [placeholder^="Filter"], [placeholder^="Find"])';
 
 export function stayAtPrompt() {
   addEventListener('pointerdown', onPress, true);
@@ -34,19 +46,56 @@ export function stayAtPrompt() {
   // After all that the page itself does.
   addEventListener('click', stay);
   addEventListener('keydown', onKey, true);
+  addEventListener('focusout', ({ target }) => void noteLeft(promptAt(target)), true);
+  // What is typed into a file comes there without the browser, which tells of it only before.
+  for (const type of ['beforeinput', 'input'])
+    addEventListener(type, ({ target }) => (target as Element).matches(SEARCH) || (left = null), true);
+}
+
+function promptAt(field: EventTarget | null): Prompt | null {
+  const terminal = field instanceof HTMLElement && field.closest<HTMLElement>('[data-terminal-id]');
+  return terminal ? { field, terminalId: terminal.dataset.terminalId! } : null;
+}
+
+async function noteLeft(prompt: Prompt | null) {
+  if (!prompt) return;
+  left = prompt;
+  if (!(await isAsking(prompt)) && left === prompt) left = null;
+}
+
+/** For the terminal's key, which hides the panel below unless it leads into that. */
+export function goToPrompt(toggle: () => void) {
+  const prompt = promptAt(document.querySelector('.terminal-dock-surface.active textarea'));
+  if (!prompt || prompt.field === document.activeElement || prompt.field.closest('[inert]')) return toggle();
+  begin({ ...prompt, leadsBack: () => true, otherwise: toggle });
+}
+
+/** Whoever has only looked at something since they left one goes on there when that closes, if this is so by then. */
+export function returnToPrompt(leadsBack = () => true) {
+  if (left?.field.isConnected && !left.field.closest(HIDDEN)) begin({ ...left, leadsBack });
+}
+
+/** By the presses that its user would need. */
+function bringIntoView(field: HTMLElement) {
+  const id = field.closest<HTMLElement>('[data-tab-panel]')!.dataset.tabPanel!;
+  const tab = document.querySelector<HTMLElement>(`[data-tab-id="${CSS.escape(id)}"]`);
+  if (tab?.ariaSelected === 'false') flushSync(() => tab.click());
+  // A pane lies over it, and the terminal's key leads behind that.
+  if (field.closest('.bottom-panel[inert]'))
+    dispatchEvent(new KeyboardEvent('keydown', { code: 'Backquote', ctrlKey: true }));
+}
+
+function begin(next: Omit<Press, 'isOfReply' | 'endedAt' | 'keys'> & Partial<Press>) {
+  press = { isOfReply: false, endedAt: Infinity, keys: [], ...next };
+  void askTerminal(press);
 }
 
 function onPress({ target }: PointerEvent) {
   press = null;
-  const field = document.activeElement;
-  const terminal = field?.closest<HTMLElement>('[data-terminal-id]');
-  if (!(field instanceof HTMLElement) || !(target instanceof Element)) return;
-  if (!terminal || terminal.contains(target)) return;
-  if (target.closest(LEADS_AWAY)) return;
-  const isOfReply = target.closest(REPLIES) !== null;
-  const terminalId = terminal.dataset.terminalId!;
-  press = { field, terminalId, isOfReply, endedAt: Infinity, keys: [] };
-  void askTerminal(press);
+  const prompt = promptAt(document.activeElement);
+  if (!prompt || !(target instanceof Element) || target.closest(LEADS_AWAY)) return;
+  if (prompt.field.closest('[data-terminal-id]')!.contains(target)) return;
+  begin({ ...prompt, isOfReply: target.closest(REPLIES) !== null });
 }
 
 function onRelease() {
@@ -56,24 +105,40 @@ function onRelease() {
   setTimeout(stay);
 }
 
+let answered = Promise.resolve(false);
+
+/** One after another: the same key, pressed again, undoes what it did before. */
+function isAsking({ terminalId: id }: Prompt): Promise<boolean> {
+  answered = answered
+    .then(() => orvanteelWindow.hidesTerminalInput({ id }))
+    .catch(error => {
+      console.warn('The modes of a terminal could not be read:', error);
+      return false;
+    });
+  return answered;
+}
+
 async function askTerminal(current: Press) {
   const { terminalId: id, keys } = current;
-  current.isAsking = await orvanteelWindow.hidesTerminalInput({ id }).catch(error => {
-    console.warn('The modes of a terminal could not be read:', error);
-    return false;
-  });
+  current.isAsking = await isAsking(current);
   if (press === current) stay();
-  if (!current.isAsking) return pressAgain(keys);
+  if (!current.isAsking) {
+    current.otherwise?.();
+    return pressAgain(keys);
+  }
   if (keys.length > 0) void orvanteelDesktop.writeTerminal({ id, data: keys.map(sentBy).join('') });
 }
 
 function stay() {
-  if (press?.isAsking && leavesKeyboard(press)) press.field.focus({ preventScroll: true });
+  if (!press?.isAsking || !leavesKeyboard(press)) return;
+  if (press.leadsBack) bringIntoView(press.field);
+  press.field.focus({ preventScroll: true });
 }
 
 /** Whether it has led nowhere where its user would go on. */
-function leavesKeyboard({ isOfReply, endedAt }: Press): boolean {
+function leavesKeyboard({ leadsBack, isOfReply, endedAt }: Press): boolean {
   const { activeElement } = document;
+  if (leadsBack) return leadsBack() && !document.querySelector(OPEN_LAYER);
   if (endedAt === Infinity || hasGoneOn(endedAt)) return false;
   if (isWritable(activeElement) && !(isOfReply && activeElement!.matches(MESSAGE))) return false;
   // Selected words are there to be copied.
@@ -82,12 +147,16 @@ function leavesKeyboard({ isOfReply, endedAt }: Press): boolean {
 
 /** A busy page hears of the next keys before the answer. They wait for it. */
 function onKey(event: KeyboardEvent) {
+  const { key, isTrusted, shiftKey, ctrlKey, metaKey, altKey } = event;
+  if (!isTrusted) return;
   if (press?.isAsking !== undefined) {
     stay();
     press = null;
   }
-  const { key, isTrusted, shiftKey, ctrlKey, metaKey, altKey } = event;
-  if (!press || !isTrusted) return;
+  // Whoever has left a search or a menu, but not a text, nor words that they have selected to be copied.
+  if (key === 'Escape' && !promptAt(document.activeElement))
+    returnToPrompt(() => !isWritable(document.activeElement) && getSelection()!.isCollapsed);
+  if (!press) return;
   const isPlain = !ctrlKey && !metaKey && !altKey && !(shiftKey && key === 'Enter');
   const isLetter = [...key].length === 1;
   // Others are meant for what was pressed.

@@ -7,6 +7,7 @@ import { ForeignPicture } from '../kit/controls/ForeignPicture.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { MenuItem, MenuSeparator, PopupMenu } from '../kit/overlays/PopupMenu.tsx';
 import { ALT_SHORTCUT_PREFIX } from '../keyboard/shortcutLabels.ts';
+import { returnToPrompt } from '../keyboard/stayAtPrompt.ts';
 import { Spinner } from '../kit/controls/Spinner.tsx';
 import { useContextMenu } from '../kit/overlays/useContextMenu.ts';
 import { copyText } from '../kit/text/useCopy.ts';
@@ -50,7 +51,10 @@ export function TabStrip({ tabs, activeTabId }: TabStripProps) {
               selected={tab.id === activeTabId}
               hasUnsavedChanges={hasUnsavedChanges(tab)}
               onChoose={choice => app.workbench.chooseTab(tab.id, choice)}
-              onClose={() => app.closing.closeTabs([tab.id])}
+              onClose={() => {
+                app.closing.closeTabs([tab.id]);
+                returnToPrompt();
+              }}
               onContextMenu={event => tabMenu.open(event, tab.id)}
             />
           );

@@ -9,6 +9,7 @@ import { TooltipLayer } from '../../kit/overlays/TooltipLayer.tsx';
 import { goInto } from '../../keyboard/goInto.ts';
 import { useFocusOfHidden } from '../../keyboard/hiddenPanes.ts';
 import { isWritingWithin } from '../../keyboard/lastPlaces.ts';
+import { goToPrompt } from '../../keyboard/stayAtPrompt.ts';
 import { focusComposer, useTypingToComposer } from '../../keyboard/typeToComposer.ts';
 import { ExtensionSettingsModal } from '../../settings/ExtensionSettingsModal.tsx';
 import type { AppShellState } from '../../state/data/appState.ts';
@@ -93,7 +94,7 @@ export function AppShell() {
     else if (action === 'workbench') app.workbench.showPanel();
     else if (action === 'searchFiles') app.workbench.searchForSelectedText(getSelection()?.toString() ?? '');
     else if (action === 'closeTab') closeFocusedTab();
-    else toggleTerminal();
+    else goToPrompt(toggleTerminal);
   });
 
   return (

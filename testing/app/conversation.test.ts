@@ -776,16 +776,20 @@ test('the name of a file stands in its sentence as a word does, and opens the fi
 
   await app.click('button', names[0]!);
   await app.waitFor('tab', names[0]!);
-  for (const [key, name] of [
-    ['Enter', names[1]!],
-    [' ', names[2]!],
-  ] as const) {
-    await app.evaluate(label => {
+  const focus = (name: string) =>
+    app.evaluate(label => {
       document.querySelector<HTMLElement>(`.reply [aria-label="${label}"]`)!.focus();
     }, name);
-    await app.press(key);
-    await app.waitFor('tab', name);
-  }
+  await focus(names[1]!);
+  await app.press('Enter');
+  await app.waitFor('tab', names[1]!);
+  // The file that comes would take the spaces of a key that is still held.
+  await focus(names[2]!);
+  const space = { key: ' ', windowsVirtualKeyCode: 32 };
+  await app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', text: ' ', ...space });
+  expect(await app.findAll('tab', names[2]!)).toEqual([]);
+  await app.session.send('Input.dispatchKeyEvent', { type: 'keyUp', ...space });
+  await app.waitFor('tab', names[2]!);
 });
 
 test('a copied paragraph runs from right to left where its language does, also when just its words were selected', async () => {

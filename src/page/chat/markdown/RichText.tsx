@@ -93,6 +93,7 @@ function FileLink({ path, name }: { path: string; name: string }) {
       title={path}
       onClick={() => carryOut({ type: 'openFile', path })}
       onKeyDown={pressByKey}
+      onKeyUp={pressByKey}
     >
       {/* Not seen, but copied. */}
       {folders && <span className="file-link-folders">{folders}</span>}
@@ -111,11 +112,12 @@ function beginNoSelection(element: HTMLElement | null) {
   return () => element?.removeEventListener('selectstart', prevent);
 }
 
+/** As a real button does it: the file would take the next spaces of a key that is still held. */
 function pressByKey(event: KeyboardEvent<HTMLElement>) {
-  const { key, ctrlKey, metaKey, altKey, shiftKey } = event;
-  if ((key !== 'Enter' && key !== ' ') || ctrlKey || metaKey || altKey || shiftKey) return;
+  const { key, type, currentTarget } = event;
+  if (key !== 'Enter' && key !== ' ') return;
   event.preventDefault();
-  event.currentTarget.click();
+  if (type === (key === ' ' ? 'keyup' : 'keydown')) currentTarget.click();
 }
 
 function CodeInSentence({ text }: { text: string }) {

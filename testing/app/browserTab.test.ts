@@ -728,6 +728,16 @@ test('what is typed behind a key that leads out of a web page goes there, howeve
   await expect.poll(() => app.text('region', 'Terminals')).toMatch(/xy\s*$/);
   expect(await written()).toBe('');
 
+  // It leads into the terminal in view, too, if a password is asked for there.
+  await app.press('Control+u');
+  await app.session.send('Input.insertText', { text: 'read -sp "Password: " word; echo "<$word>"' });
+  await app.press('Enter');
+  await expect.poll(() => app.text('region', 'Terminals')).toMatch(/^Password:\s*$/m);
+  await page.click('textbox');
+  await pressWhileBusy('Control+`', ...'one', 'Enter');
+  await expect.poll(() => app.text('region', 'Terminals')).toContain('<one>');
+  expect(await written()).toBe('');
+
   // Now the same key puts the terminal away, and its user stays in the page.
   await page.click('textbox');
   await pressWhileBusy('a', 'Control+`', 'b', 'c');

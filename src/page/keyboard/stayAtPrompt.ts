@@ -1,7 +1,8 @@
 import { flushSync } from 'react-dom';
+import type { GuestElement } from '../../protocol/browser/guestElement.ts';
 import { hasGoneOn } from './lastInput.ts';
 import { HIDDEN, OPEN_LAYER } from './places.ts';
-import { isWritable } from './textFields.ts';
+import { isGuest, isWritable } from './textFields.ts';
 
 // A program that asks for a password shows nothing of it. Whoever presses something beside it goes on with that password, which
 // would stand in clear in the message and be sent: the terminal keeps the keyboard. It also gets it from the terminal's key, and
@@ -67,12 +68,14 @@ async function noteLeft(prompt: Prompt | null) {
 export function goToPrompt(toggle: () => void) {
   const prompt = promptAt(document.querySelector('.terminal-dock-surface.active textarea'));
   if (!prompt || prompt.field === document.activeElement || prompt.field.closest('[inert]')) return toggle();
-  begin({ ...prompt, leadsBack: () => true, otherwise: toggle });
+  const { activeElement } = document;
+  const leading = begin({ ...prompt, leadsBack: () => true, otherwise: toggle });
+  if (isGuest(activeElement)) (activeElement as Element & GuestElement).leading = leading;
 }
 
 /** Whoever has only looked at something since they left one goes on there when that closes, if this is so by then. */
 export function returnToPrompt(leadsBack = () => true) {
-  if (left?.field.isConnected && !left.field.closest(HIDDEN)) begin({ ...left, leadsBack });
+  if (left?.field.isConnected && !left.field.closest(HIDDEN)) void begin({ ...left, leadsBack });
 }
 
 /** By the presses that its user would need. */
@@ -87,7 +90,7 @@ function bringIntoView(field: HTMLElement) {
 
 function begin(next: Omit<Press, 'isOfReply' | 'endedAt' | 'keys'> & Partial<Press>) {
   press = { isOfReply: false, endedAt: Infinity, keys: [], ...next };
-  void askTerminal(press);
+  return askTerminal(press);
 }
 
 function onPress({ target }: PointerEvent) {
@@ -95,7 +98,7 @@ function onPress({ target }: PointerEvent) {
   const prompt = promptAt(document.activeElement);
   if (!prompt || !(target instanceof Element) || target.closest(LEADS_AWAY)) return;
   if (prompt.field.closest('[data-terminal-id]')!.contains(target)) return;
-  begin({ ...prompt, isOfReply: target.closest(REPLIES) !== null });
+  void begin({ ...prompt, isOfReply: target.closest(REPLIES) !== null });
 }
 
 function onRelease() {

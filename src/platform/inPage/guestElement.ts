@@ -58,6 +58,7 @@ export function installGuestElement(line: Line): () => boolean {
     /** Has the focus while there is no page yet that could take it. */
     readonly #place = document.createElement('div');
     isOpened = false;
+    leading?: Promise<unknown>;
     #src = '';
     #partition = '';
     #frame: ControlledFrame | null = null;
@@ -430,6 +431,7 @@ export function installGuestElement(line: Line): () => boolean {
     if (isLedOut) hasGoneOn = false;
     // What has just opened takes it then.
     await new Promise(resolve => setTimeout(resolve));
+    if (document.activeElement instanceof Guest) await document.activeElement.leading;
     return isInPage();
   });
   // No event comes to the element itself; the window loses the focus to it.

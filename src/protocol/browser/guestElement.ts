@@ -11,6 +11,8 @@ export interface GuestElement {
   partition: string;
   /** Another page wanted it, and may have made its window already. Set it before the source. */
   isOpened: boolean;
+  /** Until then nobody knows whether the last key has led out of it. What is typed behind that waits. */
+  leading?: Promise<unknown>;
   /** Throws while there is no page yet. */
   guestId(): number;
   getUrl(): string;

@@ -255,6 +255,7 @@ class FakeWindow implements PageWindow {
   loseAwaited = () => {};
   isWritingIn = () => false;
   isWritingInPanel = () => false;
+  isWritingOutsidePanel = () => true;
   untilWritingPauses = async () => {};
   untilWordEnds = async () => {};
   untilQuestionFits = async () => false;

@@ -58,6 +58,29 @@ test('what is written right behind a press is for what that has asked for, howev
   expect(await message()).toBe('Half');
 });
 
+test('who opens the changes or the files from no text of theirs writes there, and commits nothing unseen', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'lamp\n' });
+  const git = (...command: string[]) => execFileSync('git', command, { cwd: folder, encoding: 'utf8' });
+  git('init', '-q');
+  const valueOf = async (name: string) => (await panel.waitFor('textbox', name)).value;
+  await app.session.send('Emulation.setCPUThrottlingRate', { rate: 5 });
+  await openAndWrite(app, 'Changes', [...'Lamp', 'Control+Enter', 'Enter', ...'lit', 'Control+Enter']);
+  await expect.poll(() => valueOf('Commit message')).toBe('Lamp\nlit');
+  expect(git('rev-list', '--all')).toBe('');
+  await openAndWrite(app, 'Files', [...'a.t']);
+  await expect.poll(() => valueOf('Filter files by name')).toBe('a.t');
+
+  await app.type('textbox', /^Message/, 'Half');
+  await openAndWrite(app, 'Changes', [...' a word']);
+  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Half a word');
+  await app.press('Control+`');
+  await app.waitUntil(() => document.activeElement?.closest('.xterm') != null);
+  await openAndWrite(app, 'Files', [...'echo $((6*7))', 'Enter']);
+  await app.waitUntil(() => document.querySelector('.terminal-dock')!.textContent.includes('42'));
+  await openAndWrite(app, 'Changes', [...'tide']);
+  expect(await valueOf('Commit message')).toBe('Lamp\nlit');
+});
+
 test('the address for a browser tab that can’t open gets into no message', async () => {
   const { app } = await openPanel();
   for (let count = 0; count < 12; count++) await openFromNewTab(app, 'Browser');

@@ -64,6 +64,17 @@ export function isWritingWithin(area: string): boolean {
   return isWritable(place) || place.matches(IN_PLACE_OF_TEXT);
 }
 
+const BEGUN_MESSAGE = '.chat-composer:not(.workbench *):has(.chat-input:not([data-empty]), .image-row)';
+
+/** Whether somebody has begun what stays in view while a tab opens beside the chat. An empty message may have the keyboard only
+ *  because nothing else has asked for it. */
+export function isWritingOutsidePanel(): boolean {
+  const place = lastPlace() ?? null;
+  if (place?.closest('.workbench')) return false;
+  if (document.querySelector(BEGUN_MESSAGE)) return true;
+  return isWritable(place) === true && !place!.closest('.chat-composer');
+}
+
 /** A tab that closes takes the focus with it, and the next key is meant for its panel. */
 let lastPanel: Element | null = null;
 

@@ -142,8 +142,8 @@ function NewTabItems({ onChosen }: { onChosen(): void }) {
       label={label}
       disabled={disabled}
       onClick={() => {
-        onChosen();
         void open(app);
+        onChosen();
       }}
     />
   ));

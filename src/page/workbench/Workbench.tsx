@@ -407,6 +407,7 @@ function Changes({ tab, workbench }: { tab: WorkspaceTab; workbench: WorkbenchTa
       onFilesDiscarded={paths => void files.reloadDiscarded(workspaceRoot, paths)}
       onWorkingTreeChanged={() => files.reload({ root: workspaceRoot })}
       onRepositoryInitialized={files.watchWorkspace}
+      messageRequest={workbench.messageRequest}
     />
   );
 }

@@ -7,6 +7,7 @@ import {
   SquareTerminal,
   type LucideIcon,
 } from 'lucide-react';
+import { flushSync } from 'react-dom';
 import type { AppStore } from '../state/app/appStore.ts';
 import { currentWorkbench, derive, workspaceRoot } from '../state/data/selectors.ts';
 import type { NewTabKind, WorkbenchTab } from '../state/data/workbenchTabs.ts';
@@ -28,6 +29,7 @@ interface NewTab {
   disabled?: boolean;
   /** What the launcher says beside it. */
   detail?: string;
+  /** A menu closes after it. */
   open(app: AppStore): unknown;
 }
 
@@ -40,8 +42,9 @@ export const newTabs = derive(
   ],
   (hasConversation, isCreatingTerminal, root) => {
     const canOpenTerminal = hasConversation && !isCreatingTerminal;
+    // The menu gives the keyboard back unless that is elsewhere by then, and a web page, though covered, keeps the next keys.
     const tabs: Record<NewTabKind, NewTab> = {
-      files: { label: 'Files', launcherPlace: 2, open: app => app.workbench.openFiles() },
+      files: { label: 'Files', launcherPlace: 2, open: app => flushSync(app.workbench.openFiles) },
       terminal: {
         label: 'Terminal',
         launcherPlace: 4,
@@ -53,7 +56,7 @@ export const newTabs = derive(
         label: 'Changes',
         launcherPlace: 1,
         disabled: !root,
-        open: app => app.workbench.openChanges(),
+        open: app => flushSync(app.workbench.openChanges),
       },
       browser: { label: 'Browser', launcherPlace: 3, open: app => app.browserTabs.open() },
       'side-chat': {

@@ -98,6 +98,8 @@ export interface WorkbenchTabs {
   closedItself?: object;
   /** What the panel beside the files is to search for, in the same way. An empty query leaves that to the user. */
   searchRequest?: FileSearchRequest;
+  /** The user goes on in the commit's message, once for each object. */
+  messageRequest?: { askedAt: number };
   /** Another number whenever the file tree is to show where the active file lies. */
   revealCount?: number;
   /** Each object asks the file tree once to open that folder. */

@@ -1,7 +1,7 @@
 import type { OrvanteelTexts, OrvanteelWindow } from '../../../protocol/bridge/desktopApi.ts';
 import type { Off } from '../../../protocol/values/off.ts';
 import { awaitPlace, loseAwaited } from '../../keyboard/awaitedPlace.ts';
-import { isWritingIn, isWritingWithin } from '../../keyboard/lastPlaces.ts';
+import { isWritingIn, isWritingOutsidePanel, isWritingWithin } from '../../keyboard/lastPlaces.ts';
 import { hasGoneOn, untilQuestionFits, untilWordEnds, untilWritingPauses } from '../../keyboard/lastInput.ts';
 import { onPageEnd } from '../../kit/storage/onPageEnd.ts';
 import type { ChatTheme, TextSize } from '../data/appState.ts';
@@ -32,6 +32,8 @@ export interface PageWindow
   isWritingIn(tabId: string): boolean;
   /** Whether the user writes in the panel beside the chat, or did until the agent covered their text. */
   isWritingInPanel(): boolean;
+  /** Whether the user has begun something outside of that panel, and goes on there whatever they open in it. */
+  isWritingOutsidePanel(): boolean;
   /** Resolves once the user isn't writing in the panel beside the chat, or has paused. */
   untilWritingPauses(): Promise<void>;
   /** Resolves once no input method is in the middle of a word, which would be torn from it with its field. */
@@ -68,6 +70,7 @@ export const browserWindow: PageWindow = {
   loseAwaited,
   isWritingIn,
   isWritingInPanel: () => isWritingWithin('.workbench'),
+  isWritingOutsidePanel,
   untilWritingPauses: () => untilWritingPauses('.workbench'),
   untilWordEnds,
   untilQuestionFits,

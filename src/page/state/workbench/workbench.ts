@@ -274,15 +274,24 @@ export class Workbench {
     return true;
   };
 
+  /** Whoever leaves no text for it goes on in its search. */
   readonly openFiles = () => {
     const workspace = this.#workspace();
-    this.#open(workbench => openFilesTab(workbench, workspace));
+    const isWriting = this.#app.window.isWritingOutsidePanel();
+    const searchRequest = { mode: 'names', query: '', askedAt: performance.now() } as const;
+    this.#open(workbench => ({
+      ...openFilesTab(workbench, workspace),
+      ...(!isWriting && { searchRequest }),
+    }));
   };
 
+  /** Whoever leaves no text for them goes on in the commit's message. */
   readonly openChanges = () => {
     const workspace = this.#workspace();
+    const isWriting = this.#app.window.isWritingOutsidePanel();
+    const messageRequest = isWriting ? undefined : { askedAt: performance.now() };
     this.#open(workbench =>
-      workspace.workspaceRoot ? openTab(workbench, changesTab(workspace)) : workbench,
+      workspace.workspaceRoot ? { ...openTab(workbench, changesTab(workspace)), messageRequest } : workbench,
     );
   };
 

@@ -33,6 +33,7 @@ import { GitReview, type Discard, type GitReviewHost, type GitReviewState } from
 import { reviewedFiles, type ReviewedFile } from './reviewedFiles.ts';
 import { ReviewFile, type FileActions } from './ReviewFile.tsx';
 import { ReviewToolbar } from './ReviewToolbar.tsx';
+import { useAwaitedMessage } from './useAwaitedMessage.ts';
 import './GitReviewPanel.css';
 
 const FILES_VISIBLE_KEY = 'orvanteel.changesFilesVisible';
@@ -47,6 +48,8 @@ interface GitReviewPanelProps extends GitReviewHost {
   refreshToken: number;
   /** Opens the file, a path within the workspace, in an editor. */
   onOpenFile(relativePath: string): void;
+  /** The user goes on in the commit's message. */
+  messageRequest?: { askedAt: number };
 }
 
 /** The uncommitted work of a workspace: to read it, to commit it, or to throw it away. */
@@ -91,7 +94,9 @@ function WorkspaceReview(props: GitReviewPanelProps) {
     };
   }, [review, workspaceRoot]);
 
-  if (!snapshot && (busy.has('loading') || !state.error)) {
+  const isRead = snapshot !== null || (!busy.has('loading') && state.error !== '');
+  useAwaitedMessage(props.messageRequest, review, isRead);
+  if (!isRead) {
     return <PanelNote icon={<Spinner label="Loading changes" />} />;
   }
   if (!snapshot) {

@@ -1,0 +1,63 @@
+import { useLayoutEffect, useRef, useState } from 'react';
+import { KeysAhead, type TypedAhead } from '../../keyboard/KeysAhead.ts';
+import { hasGoneOn } from '../../keyboard/lastInput.ts';
+import { lastPlace } from '../../keyboard/lastPlaces.ts';
+import { AWAITING } from '../../keyboard/places.ts';
+import { NOTICING_MS } from '../../keyboard/pressOnce.ts';
+import type { GitReview } from './GitReview.ts';
+
+/** Whoever has asked for the changes writes the commit's message from then on. Until they are read, a hidden field keeps it. */
+export function useAwaitedMessage(
+  request: { askedAt: number } | undefined,
+  review: GitReview,
+  isRead: boolean,
+) {
+  const [keys] = useState(() => {
+    const isKept = (event: KeyboardEvent) => event.key === 'Enter' || mayCommit(event);
+    return new KeysAhead({ label: 'Commit message', className: AWAITING.slice(1), isKept });
+  });
+  const before = useRef<HTMLElement>(undefined);
+  useLayoutEffect(() => {
+    if (!request || hasGoneOn(request.askedAt)) return;
+    before.current = lastPlace();
+    // It goes with its tab.
+    keys.takeKeyboard(document.querySelector<HTMLElement>('.workbench-passing-surface')!);
+  }, [request, keys]);
+  useLayoutEffect(() => {
+    if (!isRead) return;
+    const field = document.querySelector<HTMLTextAreaElement>('.commit-message textarea');
+    // There is nothing to commit.
+    if (!field && keys.typed.length > 0) return keys.fail();
+    const enter = () => {
+      if (!field) return before.current?.focus({ preventScroll: true });
+      field.focus();
+      field.setSelectionRange(field.value.length, field.value.length);
+      if (review.get().commitMessage) commitNothingUnseen(field);
+    };
+    void keys.handOver(typed => field && write(review, typed), enter, field ?? undefined);
+  }, [request, isRead, keys, review]);
+  // Whoever leaves before that finds it there later.
+  useLayoutEffect(() => () => write(review, keys.typed), [keys, review]);
+}
+
+function write(review: GitReview, typed: TypedAhead[]) {
+  const text = typed.map(key => (typeof key === 'string' ? key : mayCommit(key) ? '' : '\n')).join('');
+  if (text) review.setCommitMessage(review.get().commitMessage + text);
+}
+
+/** Or leads to a button that does. */
+const mayCommit = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+  key === 'Tab' || (key === 'Enter' && (ctrlKey || metaKey));
+
+/** It takes all files where none is staged, and nobody can have noticed yet which they are. */
+function commitNothingUnseen(message: HTMLElement) {
+  const noticing = new AbortController();
+  const refuse = (event: KeyboardEvent) => {
+    if (!mayCommit(event)) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  message.addEventListener('keydown', refuse, { signal: noticing.signal });
+  // From the next frame on.
+  requestAnimationFrame(() => setTimeout(() => setTimeout(() => noticing.abort(), NOTICING_MS)));
+}

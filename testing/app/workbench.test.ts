@@ -81,6 +81,23 @@ test('who opens the changes or the files from no text of theirs writes there, an
   expect(await valueOf('Commit message')).toBe('Lamp\nlit');
 });
 
+test('a commit that ends takes the keyboard from nobody who has pressed something elsewhere since', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'lamp\n' });
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  const hook = '#!/bin/sh\nwhile [ ! -e .git/go ]; do sleep 0.05; done\n';
+  await writeFile(join(folder, '.git/hooks/pre-commit'), hook, { mode: 0o755 });
+  await openFromNewTab(app, 'Changes');
+  await panel.type('textbox', 'Commit message', 'Lamp');
+  await app.press('Control+Enter');
+  await panel.waitFor('button', 'Stop');
+  await app.within('main').click('heading', 'Where is the tide');
+  await writeFile(join(folder, '.git/go'), '');
+  await panel.waitForGone('textbox', 'Commit message');
+  await writeFile(join(folder, 'b.txt'), '');
+  await panel.waitFor('region', 'b.txt');
+  expect(await app.evaluate(() => document.activeElement!.localName)).toBe('body');
+});
+
 test('the address for a browser tab that can’t open gets into no message', async () => {
   const { app } = await openPanel();
   for (let count = 0; count < 12; count++) await openFromNewTab(app, 'Browser');

@@ -1,11 +1,15 @@
 import { useEffect, useRef, type RefObject } from 'react';
+import { hasLost, wasPressedIn } from './lastInput.ts';
+import { LAYER } from './places.ts';
 
 /** What a press takes away takes the focus with it; nobody working by keyboard should have to start over. `target` gets
- *  it when what had the focus in the area is gone after `content` has changed. */
+ *  it when what had the focus in the area is gone after `content` has changed; if that may be late, only from a user who
+ *  has pressed nothing elsewhere since. */
 export function useFocusAfterRemoval(
   areaRef: RefObject<HTMLElement | null>,
   content: unknown,
   target: string,
+  { isLate = false } = {},
 ) {
   const focusedRef = useRef<Element>(null);
   useEffect(() => {
@@ -20,6 +24,8 @@ export function useFocusAfterRemoval(
   }, [areaRef]);
   useEffect(() => {
     if (focusedRef.current?.isConnected !== false || document.activeElement !== document.body) return;
+    // Dialogs and menus stand outside of the area that opens them.
+    if (isLate && !wasPressedIn(areaRef.current!) && !hasLost(LAYER)) return;
     areaRef.current?.querySelector<HTMLElement>(target)?.focus({ preventScroll: true });
-  }, [areaRef, content, target]);
+  }, [areaRef, content, target, isLate]);
 }

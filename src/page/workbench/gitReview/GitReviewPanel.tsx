@@ -161,6 +161,8 @@ function Review(props: ReviewProps) {
     panelRef,
     discarding?.entries ?? files,
     "[data-open] .review-file-toggle, .git-review:not(:has([data-open])) [aria-label='Filter files']",
+    // A commit takes its time.
+    { isLate: true },
   );
 
   const openFile = useLatest(onOpenFile);

@@ -173,6 +173,8 @@ export interface GitActionResult {
   /** Abbreviated, of the new commit. */
   hash?: string;
   subject?: string;
+  /** The shown branch, when another was checked out before the commit was made, which went there. */
+  missingOn?: string;
   /** Files that have changed while everything was committed, or before it without having been listed. */
   changedSince?: number;
   /** As it is afterwards, also after a failure. Missing when that couldn't be read. */

@@ -11,6 +11,16 @@ import { getGitFileDiff } from './gitFileDiff.ts';
 const hook = (root: string, name: string, script: string) =>
   writeFile(join(root, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
 
+/** Others run the script right after git has done this. */
+async function comeBetween(home: string, args: string, script: string) {
+  const git = `#!/bin/sh
+PATH="\${PATH#*:}"
+git "$@" || exit
+case "$*" in *"${args}"*) ${script};; esac`;
+  await writeFile(join(home, 'git'), git, { mode: 0o755 });
+  vi.stubEnv('PATH', `${home}:${process.env.PATH}`);
+}
+
 async function portOf(server: Server) {
   await new Promise<void>(resolve => server.listen(0, '127.0.0.1', resolve));
   onTestFinished(() => void server.close());
@@ -327,19 +337,45 @@ test.each([
 ])('who %s while all is staged for a commit loses nothing by it', async (_what, script, reason) => {
   const { home, root, sh } = await repositoryWith({ a: '1\n', b: '1\n' });
   sh('git switch -qc draft; echo 2 > b; git commit -qam Draft; git switch -q main; echo 2 > a');
-  // Once everything is staged, the others come in between.
-  await writeFile(
-    join(home, 'git'),
-    `#!/bin/sh
-PATH="\${PATH#*:}"
-git "$@" || exit
-case "$*" in *"add --all"*) ${script};; esac`,
-    { mode: 0o755 },
-  );
-  vi.stubEnv('PATH', `${home}:${process.env.PATH}`);
+  await comeBetween(home, 'add --all', script);
   const commit = { message: 'x', branch: 'main', stageAll: true, listedPaths: ['a'] };
   expect((await commitGitChanges(root, commit)).error).toContain(reason);
   expect(sh('git status --short')).toBe(' M a\n');
+});
+
+test('a commit of everything takes nothing that was staged without having been listed, and leaves it staged', async () => {
+  const { root, sh } = await repositoryWith({ a: '1\n', b: '1\n' });
+  sh('echo 2 > a; git mv b c; echo 2 > c');
+  const commit = { message: 'x', branch: 'main', stageAll: true, listedPaths: ['a'] };
+  expect((await commitGitChanges(root, commit)).error).toMatch(/^“[bc]” has just been staged/);
+  expect(sh('git status --short')).toBe(' M a\nRM b -> c\n');
+});
+
+test.each([
+  ['switches the branch during a hook', 'pre-commit', 'git switch -q draft', 'main'],
+  ['switches right after it', 'post-commit', 'git switch -q draft', undefined],
+  [
+    'commits right after it',
+    'post-commit',
+    'git commit-tree HEAD: -p HEAD -m x | xargs git reset -q',
+    undefined,
+  ],
+])('a commit tells of itself when somebody %s', async (_what, name, script, missingOn) => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  sh('git branch draft; echo 2 > a');
+  await hook(root, name, script);
+  const result = await commitGitChanges(root, { message: 'Mine', branch: 'main', stageAll: true });
+  const hash = sh('git log --all --grep Mine --format=%h').trim();
+  expect(result).toMatchObject({ ok: true, hash, subject: 'Mine' });
+  expect(result.missingOn).toBe(missingOn);
+});
+
+test('publishes the branch that was shown, also when another is checked out right then', async () => {
+  const { home, root, sh } = await repositoryWith({ a: '1\n' });
+  sh('git init -q --bare ../remote; git remote add origin ../remote; git branch draft');
+  await comeBetween(home, 'branch --show-current', 'git switch -q draft');
+  expect(await syncGitBranch(root, 'publish', undefined, 'main')).toMatchObject({ ok: true });
+  expect(sh('git -C ../remote branch --format="%(refname:short)"')).toBe('main\n');
 });
 
 test.each(['--merge', '--apply'])(

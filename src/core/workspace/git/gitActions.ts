@@ -239,6 +239,12 @@ export async function commitGitChanges(
     const intended = await findIntended(root, tree);
     const prefix = await findWorkspacePrefix(workspaceRoot);
     const workspace = joinGitPath(prefix, '');
+    const listed = listedPaths && new Set(listedPaths.map(path => joinGitPath(prefix, withoutSlash(path))));
+    const listStaged = ['diff', '--cached', '--name-only', '--no-renames', '-z'];
+    const { stdout } = await runGitOnPaths(root, listStaged, [workspace]);
+    // Others may want it in a commit of their own, so it isn't unstaged.
+    const unseen = listed && stdout.split('\0').find(path => path && !listed.has(path));
+    if (unseen) return failed(`“${unseen}” has just been staged. Nothing was done.`);
     // Else git refuses everything for one new file outside of a sparse checkout. Before 2.34 it neither does nor knows that.
     const knowsSparse = async () => (await runGit(root, ['add', '-h'])).stdout.includes('sparse');
     const sparse = (await isSparse(root)) && (await knowsSparse()) ? ['--sparse'] : [];
@@ -259,10 +265,7 @@ export async function commitGitChanges(
     // What has come with another commit differs from the tree, too, and would be taken back.
     unstageWhatHasMoved = async () =>
       (await IndexRecords.ofTree(root)).only(staged.paths).putIntoIndex('Failed to unstage the changes.');
-    if (listedPaths) {
-      const listed = new Set(listedPaths.map(path => joinGitPath(prefix, withoutSlash(path))));
-      await unstageAgain(staged.within([workspace]).filter(path => !listed.has(path)));
-    }
+    if (listed) await unstageAgain(staged.within([workspace]).filter(path => !listed.has(path)));
   }
   const args = ['commit', ...(await authorOfRebasedCommit(root, head)), '--message', text];
   const hasMoved = (await readHead(root)) !== head;
@@ -279,9 +282,20 @@ export async function commitGitChanges(
     // It can be stopped too late, while a hook works on what is committed already.
     if (isHeadSame || !signal?.aborted) return failed(wordsOf(commit) || 'Failed to commit.');
   }
-  const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s']);
+  // HEAD may be somebody else's commit by now.
+  const made = /^\[.*? (\w+)\] /.exec(commit.stdout)?.[1] ?? 'HEAD';
+  const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s', made]);
   const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
-  return { ok: true, hash, subject, ...(await changesAfterwards(workspaceRoot, { isCounted: stageAll })) };
+  // Git commits to the branch that is checked out after the hooks.
+  const isOnBranch = ['merge-base', '--is-ancestor', made, `refs/heads/${branch}`];
+  const isMissing = branch && (await findSwitch(root, branch)) && (await runGit(root, isOnBranch)).code !== 0;
+  return {
+    ok: true,
+    hash,
+    subject,
+    ...(isMissing && { missingOn: branch }),
+    ...(await changesAfterwards(workspaceRoot, { isCounted: stageAll })),
+  };
 }
 
 /**
@@ -328,8 +342,8 @@ async function countFiles(workspaceRoot: string, { entries }: GitChangesSnapshot
 }
 
 /** The id of the last commit, empty before the first. */
-async function readHead(root: string): Promise<string> {
-  return (await runGit(root, ['rev-parse', '--verify', '--quiet', 'HEAD'])).stdout.trim();
+async function readHead(root: string, ref = 'HEAD'): Promise<string> {
+  return (await runGit(root, ['rev-parse', '--verify', '--quiet', ref])).stdout.trim();
 }
 
 /** Agents and scripts switch branches at any time. Why nothing may be done once another than the shown one is checked out. */
@@ -363,7 +377,7 @@ function startSync(
   signal?: AbortSignal,
 ): Promise<GitRunResult> {
   if (action === 'pull') return pull(root, branch, signal);
-  if (action === 'publish') return publish(root, signal);
+  if (action === 'publish') return publish(root, branch, signal);
   return runGit(root, action === 'fetch' ? ['fetch', '--prune'] : ['push'], 'sync', { signal });
 }
 
@@ -438,12 +452,13 @@ async function fastForward(root: string, signal?: AbortSignal): Promise<GitRunRe
 }
 
 /** To where a plain push would go. */
-async function publish(root: string, signal?: AbortSignal): Promise<GitRunResult> {
+async function publish(root: string, shownBranch?: string, signal?: AbortSignal): Promise<GitRunResult> {
   const refuse = (stderr: string): GitRunResult => ({ stdout: '', stderr, code: 1, missing: false });
-  const ref = (await runGit(root, ['symbolic-ref', '--quiet', 'HEAD'])).stdout.trim();
-  if (!ref) return refuse('Detached HEAD has no branch to publish.');
-  const branch = ref.replace(/^refs\/heads\//, '');
-  if (!(await readHead(root))) return refuse(`“${branch}” has no commit to publish yet.`);
+  // Another may be checked out any moment.
+  const branch = shownBranch ?? (await findCurrentBranch(root));
+  if (!branch) return refuse('Detached HEAD has no branch to publish.');
+  const ref = `refs/heads/${branch}`;
+  if (!(await readHead(root, ref))) return refuse(`“${branch}” has no commit to publish yet.`);
   const settings = [`branch.${branch}.pushRemote`, 'remote.pushDefault', `branch.${branch}.remote`];
   const values = await Promise.all(settings.map(name => runGit(root, ['config', '--get', name])));
   const remotes = (await runGit(root, ['remote'])).stdout.split('\n').filter(Boolean);

@@ -90,9 +90,18 @@ test('a reading from before an action is dropped and done again', async () => {
   review.setCommitMessage('One file');
   void review.commit();
   const changes = snapshot({ b: ' M' });
-  const committed = { ok: true, hash: '1a2b', subject: 'One file', changedSince: 1, changes };
+  const committed = {
+    ok: true,
+    hash: '1a2b',
+    subject: 'One file',
+    missingOn: 'main',
+    changedSince: 1,
+    changes,
+  };
   expect(await answer('commitGitChanges', committed)).toMatchObject({ stageAll: false, message: 'One file' });
-  const commitNotice = '1a2b · One file\nWhat has changed in 1 file meanwhile isn’t in the commit.';
+  const commitNotice = `1a2b · One file
+It isn’t on “main”: another branch was checked out meanwhile.
+What has changed in 1 file meanwhile isn’t in the commit.`;
   expect(review.get()).toMatchObject({ commitMessage: '', commitNotice });
   // The reading that was outdated by the staging, and now by the commit too.
   await answer('getGitChanges', snapshot({ a: 'M ', b: ' M' }));

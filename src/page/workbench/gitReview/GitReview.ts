@@ -18,6 +18,7 @@ import {
 import { invokeErrorMessage } from '../../kit/requests/invokeErrorMessage.ts';
 import { LatestRequest } from '../../kit/requests/LatestRequest.ts';
 import { remember } from '../../kit/storage/remember.ts';
+import { nameInWords } from '../../kit/text/revealHidden.ts';
 import { shareUnchanged } from '../../state/data/shareUnchanged.ts';
 import { Store } from '../../state/store/store.ts';
 import { readRecentBranches, rememberRecentBranch } from './branches.ts';
@@ -625,11 +626,13 @@ export class GitReview extends Store<GitReviewState> {
   }
 }
 
-function commitNotice({ hash, subject, changedSince }: GitActionResult): string {
-  const commit = subject ? `${hash} · ${subject}` : 'Committed.';
-  if (!changedSince) return commit;
+function commitNotice({ hash, subject, missingOn, changedSince }: GitActionResult): string {
+  const lines = [subject ? `${hash} · ${subject}` : 'Committed.'];
+  if (missingOn)
+    lines.push(`It isn’t on “${nameInWords(missingOn)}”: another branch was checked out meanwhile.`);
   const files = changedSince === 1 ? '1 file' : `${changedSince} files`;
-  return `${commit}\nWhat has changed in ${files} meanwhile isn’t in the commit.`;
+  if (changedSince) lines.push(`What has changed in ${files} meanwhile isn’t in the commit.`);
+  return lines.join('\n');
 }
 
 const pathsOf = (entries: GitChangeEntry[]) => entries.map(({ relativePath }) => relativePath);

@@ -743,6 +743,8 @@ test('what is typed behind a key that leads out of a web page goes there, howeve
   await pressWhileBusy('a', 'Control+`', 'b', 'c');
   await expect.poll(written).toBe('abc');
   await app.waitForGone('region', 'Terminals');
+  await pressWhileBusy('Control+L', 'Escape', 'd');
+  await expect.poll(written).toBe('abcd');
 });
 
 test('what can’t be loaded is explained, and loads once it can be', async () => {

@@ -48,9 +48,14 @@ export class KeysLeadingOut {
       const isHeard = inTime(frames.withhold(isInPage ? 'new' : 'all'));
       // The page would take them for others.
       if (isInPage) await isHeard;
-      const keys = this.#waiting.splice(0);
+      // Behind any key but a letter, the keyboard may be elsewhere.
+      const last = this.#waiting.findIndex(
+        ({ key, ctrlKey, metaKey }) => key.length > 1 || ctrlKey || metaKey,
+      );
+      const keys = this.#waiting.splice(0, last < 0 ? Infinity : last + 1);
       // Without an answer nobody knows where they would go.
-      if (isInPage !== undefined) await inTime(Promise.all(keys.map(pressAgain)));
+      if (isInPage === undefined) this.#waiting = [];
+      else await inTime(Promise.all(keys.map(pressAgain)));
       await isHeard;
       isOver = await inTime(frames.stopWithholding());
     } while (isOver === false || this.#isLed || this.#waiting.length > 0);

@@ -182,7 +182,7 @@ export function installGuestElement(line: Line): () => boolean {
       return { toDataURL: () => url };
     }
     override focus() {
-      pressedFocus.letGo(this);
+      pressedFocus.letGo();
       waitingForFocus = this.#isInert() ? this : null;
       if (this.#frame && this.#takesFocus) this.#frame.focus();
       else this.#place.focus({ preventScroll: true });
@@ -485,7 +485,6 @@ const OPEN_DIALOG = ':modal, [data-holds-window]';
  *  never keeps it. */
 function keepPressedFocus(isGuest: (element: unknown) => boolean) {
   let pressedAt = -Infinity;
-  /** Since that press; a guest only if the application itself has given it the focus. */
   let focused: HTMLElement | null = null;
   const isJustPressed = () => performance.now() - pressedAt < 300;
   addEventListener(
@@ -504,23 +503,17 @@ function keepPressedFocus(isGuest: (element: unknown) => boolean) {
     true,
   );
   addEventListener('blur', ({ target }) => {
-    const guest = document.activeElement as HTMLElement | null;
-    if (target !== window || !isGuest(guest) || !guest) return;
-    const isSeen = guest.checkVisibility({ visibilityProperty: true });
-    if (isSeen && !(isJustPressed() || document.querySelector(OPEN_DIALOG))) return;
-    const next = focused !== guest ? focused : null;
-    next?.focus();
-    if (!isSeen && document.activeElement === guest) guest.blur();
-    setTimeout(() => {
-      // The user has gone on, or another window has the keyboard.
-      if (document.activeElement !== (next ?? document.body) || (isSeen && !document.hasFocus())) return;
-      if (isGuest(next)) next!.focus();
-      else focusWindow(next);
-    });
+    const guest = document.activeElement;
+    if (target !== window || !isGuest(guest) || !focused) return;
+    const isHidden = !guest!.checkVisibility({ visibilityProperty: true });
+    if (!isHidden && !isJustPressed() && !document.querySelector(OPEN_DIALOG)) return;
+    focused.focus();
+    setTimeout(focusWindow, 0, focused, isHidden);
   });
-  /** While the browser tells of a change, what gets the focus gets the keys, but a text there shows no caret. A page that can't be
+  /** While the browser tells of a change, what gets the focus gets the keys, but a text there shows no caret. A guest that can't be
    *  seen goes on getting them. */
-  const focusWindow = (element: HTMLElement | null) => {
+  const focusWindow = (element: HTMLElement, isOwed: boolean) => {
+    if (document.activeElement !== element || !(isOwed || document.hasFocus())) return;
     // It has heard of the focus already. A second time, a message would move its caret back to where that was before the press.
     const asking = new AbortController();
     const keepQuiet = (event: Event) => event.target === element && event.stopImmediatePropagation();
@@ -531,9 +524,9 @@ function keepPressedFocus(isGuest: (element: unknown) => boolean) {
   };
   return {
     /** The application itself gives the focus to a guest. */
-    letGo: (guest: HTMLElement) => {
+    letGo: () => {
       pressedAt = -Infinity;
-      focused = guest;
+      focused = null;
     },
   };
 }

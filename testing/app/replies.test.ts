@@ -115,6 +115,31 @@ test('a reply to another try is shown once, also when it says the same as the on
   await expect.poll(shown).toEqual(['Ask1', 'Done.', 'Ask2', 'Done.']);
 });
 
+test('whoever changes a message between replies that broke off changes that one', async () => {
+  const service = await serviceForTest();
+  const app = await appForTest({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  for (const number of [1, 2, 3]) {
+    service.turn(async turn => {
+      await turn.say(`Half${number}`);
+      turn.event('error', { message: 'Busy', retryable: true, statusCode: 503 });
+    });
+    await sendMessage(app, `Ask${number}`);
+    await app.waitFor('StaticText', `Half${number}`);
+    await app.waitFor('button', 'Retry');
+  }
+  await app.evaluate(() => {
+    document.querySelectorAll<HTMLElement>('main [aria-label="Edit message"]')[1]!.click();
+  });
+  await app.fill('textbox', /^Edit message/, 'Other');
+  service.turn(turn => turn.reply('Done.'));
+  await app.press('Enter');
+  const shown = async () => (await app.text('log', 'Conversation')).match(/Ask\d|Half\d|Other|Done\./g);
+  await expect.poll(shown).toEqual(['Ask1', 'Half1', 'Other', 'Done.']);
+  const { messages } = service.requests.findLast(({ path }) => path === '/api/chat/stream')!.body as any;
+  expect(messages.map(({ text }: { text: string }) => text)).toEqual(['Ask1', 'Half1', 'Other']);
+});
+
 test('the notice of a summary stands before a reply that ended while no page was there', async () => {
   const home = await folderForTest();
   const service = await serviceForTest();

@@ -70,6 +70,14 @@ test('a fork of a running conversation leaves out the tool call that is still go
   expect(await reload(fork.id)).toMatchObject({ messages: fork.messages, interrupted: false });
 });
 
+test('a fork has what its last reply had said until it failed', async () => {
+  const { host, storedSession } = await chatHostForTest();
+  const messages = [said('user', 'A'), said('assistant', 'a'), said('user', 'B')];
+  const source = await storedSession({ messages, brokenReply: 'Half' });
+  expect(textsOf((await forkSession(host, source.id, 2)).messages)).toEqual(['A', 'a', 'B', 'Half']);
+  expect(textsOf((await forkSession(host, source.id, 0)).messages)).toEqual(['A', 'a']);
+});
+
 test('a fork keeps the long outputs that its history tells of when its source is deleted', async () => {
   const { host, storedSession, workspaceRoot } = await chatHostForTest();
   const source = await storedSession();

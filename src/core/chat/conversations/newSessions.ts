@@ -133,6 +133,8 @@ export async function forkSession(
   const isLastTurn = nextTurn === -1;
   // The source may be in the middle of a tool call, whose result the fork will never get.
   const messages = sanitizeProtocolHistory(source.messages.slice(0, isLastTurn ? undefined : nextTurn));
+  // In the fork, nothing can be tried again.
+  if (isLastTurn && source.brokenReply) messages.push({ role: 'assistant', text: source.brokenReply });
   const hasSummary = messages.some(isSummaryMessage);
   // The page makes the transcript from the messages, but a summary has swallowed the earlier ones.
   const chat = hasSummary ? forkCompactedTranscript(source, uptoMessageIndex, isLastTurn) : [];

@@ -113,6 +113,10 @@ const typesOf = (events: ChatEvent[]) => events.map(event => event.type);
 const ofType = <Type extends ChatEvent['type']>(events: ChatEvent[], type: Type) =>
   events.filter(event => event.type === type) as EventOf<Type>[];
 const textsOf = (messages: CanonicalMessage[]) => messages.map(message => message.text);
+const startForNotification = ({ engine, sessionId }: Pick<Chat, 'engine' | 'sessionId'>) =>
+  engine.startDetachedChatRun({ sessionId, requestId: 'n' }, true, {
+    notification: { events: [], isCurrent: () => true },
+  });
 const toolCall = (id: string) => ({
   id,
   type: 'function' as const,
@@ -284,6 +288,17 @@ test.each<[string, string[], (chat: Chat & { fail(): void }) => unknown]>([
       await send({ text: 'Refused', replaceFromMessageIndex: 0 });
     },
   ],
+  [
+    'fails before a background command ends',
+    ['Options: one, two', 'It has ended'],
+    async ({ fail, event, service, ...chat }) => {
+      fail();
+      await event('run_stopped');
+      service.turn(turn => turn.reply('It has ended'));
+      startForNotification(chat);
+      await chat.host.state.activeRunTasks.get(chat.sessionId);
+    },
+  ],
 ])('a reply of which its user has read a part %s: the next message tells %j', async (_case, told, end) => {
   const chat = await engineForTest();
   let fail = () => {};
@@ -344,12 +359,10 @@ test('a message that failed is answered once more, also when what came behind it
     turn.token('The build has');
     await turn.pause(60_000);
   });
-  const notification = { events: [], isCurrent: () => true };
-  const { sessionId } = chat;
-  chat.engine.startDetachedChatRun({ sessionId, requestId: 'build' }, true, { notification });
+  startForNotification(chat);
   await chat.event('token');
-  chat.engine.cancelDesktopRun(sessionId);
-  await chat.event('run_stopped', ({ requestId }) => requestId === 'build');
+  chat.engine.cancelDesktopRun(chat.sessionId);
+  await chat.host.state.activeRunTasks.get(chat.sessionId);
   chat.service.turn(turn => turn.reply('Hi'));
   await chat.send({}, true);
   expect(textsOf(chat.sentMessages())).toEqual(['Hello']);
@@ -1046,19 +1059,12 @@ test('a command in whose middle the application ends says whether it had been al
   expect(textsOf((await chat.stored()).messages)).toEqual(['Make it', '', '{"exitCode":0}', 'Made']);
 });
 
-test.each([
-  ['a retry', async (chat: Chat) => void chat.start({}, true)],
-  [
-    'the end of a background command',
-    async (chat: Chat) => {
-      const notification = { events: [], isCurrent: () => true };
-      const { sessionId } = chat;
-      chat.engine.startDetachedChatRun({ sessionId, requestId: 'n' }, true, { notification });
-    },
-  ],
+test.each<[string, string[], (chat: Chat) => void]>([
+  ['a retry', [], chat => chat.start({}, true)],
+  ['the end of a background command', ['I dep'], startForNotification],
 ])(
   'a command in whose middle the application ends is not forgotten when %s had begun it',
-  async (_by, begin) => {
+  async (_by, told, begin) => {
     let finish = () => {};
     const isFinished = new Promise<void>(resolve => (finish = resolve));
     const chat = await engineForTest(
@@ -1072,7 +1078,6 @@ test.each([
       await turn.breakConnection();
     });
     await chat.send('Deploy');
-    // What it has said stands only in the transcript.
     const chatRows = [
       { id: 'ask', type: 'ask', text: 'Deploy' },
       { id: 'reply', type: 'llm_message', text: 'I dep' },
@@ -1082,15 +1087,16 @@ test.each([
       await turn.tool('run_terminal_cmd', { command: 'deploy' });
       turn.reply('Done');
     });
-    await begin(chat);
+    begin(chat);
     await chat.event('tool_request');
     await expect.poll(async () => (await chat.stored()).interrupted).toBe(true);
     const error = JSON.stringify({ error: INTERRUPTED_CALL_ERROR });
-    expect(textsOf((await chat.stored()).messages)).toEqual(['Deploy', '', error]);
+    expect(textsOf((await chat.stored()).messages)).toEqual(['Deploy', ...told, '', error]);
     finish();
     await chat.event('complete');
     await chat.host.state.activeRunTasks.get(chat.sessionId);
-    expect(await chat.stored()).toMatchObject({ interrupted: false, messages: { length: 4 } });
+    const length = 4 + told.length;
+    expect(await chat.stored()).toMatchObject({ interrupted: false, messages: { length } });
   },
 );
 

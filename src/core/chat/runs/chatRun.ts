@@ -150,6 +150,7 @@ export class ChatRun {
     this.#history = new RunHistory(this.#host, session, event => this.#publish(event), this.#options.side);
     if (notification) {
       if (!notification.isCurrent()) return;
+      await this.#history.takeInBrokenReply();
       // Nobody else remembers them, so they don't wait for anything that may fail.
       await this.#appendNotifications(notification.events);
       // Nobody in the window has begun it, and a message that is sent meanwhile has to know of it.
@@ -229,8 +230,11 @@ export class ChatRun {
 
   /** The first write of the turn: from here on it has to be ended, too. */
   async #startTurn(loaded: DesktopSession) {
-    const { model, mode, submittedAt, codexConnection, base, userMessage, fallbackTitle, typedText } =
-      this.#turn;
+    const { model, mode, submittedAt, codexConnection, userMessage, fallbackTitle, typedText } = this.#turn;
+    if (userMessage && this.#turn.replaceFromMessageIndex === undefined) {
+      await this.#history.takeInBrokenReply();
+      this.#turn.base = this.#history.session.messages;
+    }
     const session: DesktopSession = {
       ...this.#history.session,
       model,
@@ -240,15 +244,13 @@ export class ChatRun {
       interrupted: false,
       // The end of a background command answers nobody yet.
       turnFailure: this.#options.notification ? loaded.turnFailure : undefined,
-      brokenReply: this.#options.notification ? loaded.brokenReply : undefined,
+      brokenReply: undefined,
       contextUsage: model === loaded.model ? loaded.contextUsage : null,
     };
     if (!userMessage) {
       await this.#history.continueTurn(session);
       return;
     }
-    // Its messages are written one by one.
-    if (base.length > loaded.messages.length) await this.#history.addMessages(base);
     if (this.#isEdited) {
       this.#host.tools.forgetFiles(this.#runId);
       userMessage.localMeta = { ...userMessage.localMeta, edited: true };
@@ -257,7 +259,7 @@ export class ChatRun {
       session: {
         ...session,
         title: fallbackTitle ?? session.title,
-        messages: [...base, userMessage],
+        messages: [...this.#turn.base, userMessage],
         empty: false,
       },
       replaceHistory: this.#turn.replaceFromMessageIndex !== undefined,
@@ -424,9 +426,8 @@ export class ChatRun {
       await this.#streamOnce(this.#host.state.sentHistories.encode(this.#runId, request));
       if (this.#mustStop || !this.#stream.completion) await this.#completeToolHistory();
       const { completion, shouldAutoContinue } = this.#stream;
-      const { turnFailure, brokenReply } = this.#history.session;
-      if (completion && (turnFailure || brokenReply)) {
-        await this.#history.saveFields({ turnFailure: null, brokenReply: undefined }).catch(() => {});
+      if (completion && this.#history.session.turnFailure) {
+        await this.#history.saveFields({ turnFailure: null }).catch(() => {});
       }
       const session = withLatestWorkbenchState(this.#host, await this.#history.latest());
       if (this.#history.writeFailure !== undefined) return this.#reportWriteFailure();
@@ -692,7 +693,6 @@ export class ChatRun {
 
   /** For the next start of the application. */
   async #keepFailure(turnFailure: TurnFailure) {
-    if (this.#options.side) return;
     // Behind any other failure the history tells itself how the turn has ended.
     const brokenReply = turnFailure.retryable ? this.#stream.words.leftByStop.trim() : '';
     // Already logged when it fails, and no reason to keep the failure from the user now.
@@ -771,9 +771,11 @@ export class ChatRun {
     if (!isStopped || this.#outcome || !text.trim()) return;
     // The end of a background command had come behind a message that can still be tried again. The service answers only
     // what ends with something else than its own words.
-    if (this.#history.session.turnFailure) return;
+    const keeping = this.#history.session.turnFailure
+      ? this.#history.saveFields({ brokenReply: text.trim() })
+      : this.#history.appendCanonicalMessage({ role: 'assistant', text });
     // A failed write is logged already.
-    await this.#history.appendCanonicalMessage({ role: 'assistant', text }).catch(() => {});
+    await keeping.catch(() => {});
   }
 
   /** Beside the stream, and even after it: a new conversation keeps its fallback title until then. */

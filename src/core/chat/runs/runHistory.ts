@@ -112,12 +112,21 @@ export class RunHistory {
   }
 
   /** Stores messages that have come up between two turns. */
-  addMessages(messages: CanonicalMessage[]): Promise<DesktopSession> {
+  addMessages(messages: CanonicalMessage[], fields: SessionFields = {}): Promise<DesktopSession> {
     return this.#enqueue(session =>
-      this.#save({ ...session, messages }, (stamped, known) =>
+      this.#save({ ...session, ...fields, messages }, (stamped, known) =>
         this.#host.sessions.saveSession(stamped, 'backend', { ...known, preserveRendererState: true }),
       ),
     );
+  }
+
+  /** What a reply had said until it failed still stands there, and what follows may be about it. */
+  async takeInBrokenReply(): Promise<void> {
+    const { id: sessionId, messages, brokenReply: text } = this.session;
+    if (!text) return;
+    const message: CanonicalMessage = { role: 'assistant', text };
+    await this.addMessages([...messages, message], { brokenReply: undefined });
+    this.#publish({ type: 'history_append', sessionId, message });
   }
 
   /** Stores fields of the record; the messages are not touched. */

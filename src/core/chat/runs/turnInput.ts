@@ -111,9 +111,6 @@ export async function prepareTurn(
   if (Number.isInteger(input.replaceFromMessageIndex)) {
     turn.replaceFromMessageIndex = findEditedMessage(session.messages, input);
     turn.base = truncateMessagesForEditedUserTurn(session.messages, turn.replaceFromMessageIndex);
-  } else if (session.brokenReply) {
-    // It still stands there, and the message may be about it.
-    turn.base = [...session.messages, { role: 'assistant', text: session.brokenReply }];
   }
   const expanded = await expandText(host, session, message, stopSignal);
   const text = await withApprovedPlan(host.workspace, session.workspaceRoot, expanded, {

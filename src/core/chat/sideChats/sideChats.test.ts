@@ -281,6 +281,17 @@ test('a question that failed can be answered again, without being asked twice', 
   expect(textsOf(chat.sentMessages())).toEqual(['Hello', 'Hi there', instructions, 'Why?']);
 });
 
+test('whoever asks on after a reply that failed is answered by an agent that knows what it had said', async () => {
+  const chat = await sideChatsForTest();
+  chat.service.turn(turn => {
+    turn.token('Half');
+    turn.event('error', { message: 'Busy', retryable: true, statusCode: 503 });
+  });
+  await expect(chat.send('Why?')).rejects.toThrow('Busy');
+  for (const question of ['And?', 'So?']) await chat.send(question);
+  expect(textsOf(chat.sentMessages()).slice(3)).toEqual(['Why?', 'Half', 'And?', expect.anything(), 'So?']);
+});
+
 test('pictures lie beside the side chat, as long as it has them', async () => {
   const chat = await sideChatsForTest();
   const { sessions } = chat.host;

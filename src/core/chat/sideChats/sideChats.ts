@@ -439,6 +439,7 @@ function sideSession(
     createdAt: now,
     updatedAt: now,
     messages: prepareSideTurn(previous),
+    brokenReply: previous.brokenReply,
     contextUsage: previous.meter?.requestedModel === model ? previous.meter.usage : null,
     chat: [],
     tabs: [],

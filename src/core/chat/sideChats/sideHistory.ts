@@ -32,6 +32,8 @@ export interface SideHistory {
   /** The side chat's own turns with all that was done in them. */
   transcript?: CanonicalMessage[];
   meter?: SideMeter;
+  /** What the last reply had said until it failed. */
+  brokenReply?: string;
 }
 
 /** As the last turn has left it, also when the application was killed in it. Null when there is no such file; fails when the file is damaged. */

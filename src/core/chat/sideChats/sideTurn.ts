@@ -59,6 +59,7 @@ export class SideTurn implements SideRunHooks {
   #canonical: CanonicalMessage[];
   #codexConnection: string | undefined;
   #orvanteelGoogle: boolean | undefined;
+  #brokenReply: string | undefined;
   readonly #earlier: CanonicalMessage[];
   /** This turn, from its question on. */
   #turnMessages: CanonicalMessage[] = [];
@@ -78,6 +79,7 @@ export class SideTurn implements SideRunHooks {
     this.#canonical = session.messages;
     this.#codexConnection = session.codexConnection;
     this.#orvanteelGoogle = session.orvanteelGoogle;
+    this.#brokenReply = session.brokenReply;
 
     const transcript = sideTranscript(previous);
     const lastTurn = replay ? transcript.findLastIndex(({ role }) => role === 'user') : -1;
@@ -105,6 +107,7 @@ export class SideTurn implements SideRunHooks {
     this.captureTurn(session.messages);
     this.#codexConnection = session.codexConnection;
     this.#orvanteelGoogle ||= session.orvanteelGoogle;
+    this.#brokenReply = session.brokenReply;
     if (session.contextUsage) {
       this.view.meter = { requestedModel: session.model, usage: session.contextUsage };
     }
@@ -308,6 +311,7 @@ export class SideTurn implements SideRunHooks {
       ...state,
       codexConnection: this.#codexConnection,
       orvanteelGoogle: this.#orvanteelGoogle,
+      brokenReply: this.#brokenReply,
       inherited: [],
       canonical: this.#canonical,
       messages: this.view.messages.filter(({ text, stopped }) => text || stopped),

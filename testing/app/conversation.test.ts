@@ -1,12 +1,12 @@
 import { existsSync } from 'node:fs';
-import { readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, onTestFinished, test } from 'vitest';
 import { appForTest, sharedApp } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
 import { parseKeys } from '../driver/keys.ts';
 import { folderForTest } from '../folderForTest.ts';
-import { openProject, sendMessage } from '../openProject.ts';
+import { openFolder, openProject, projectFolder, sendMessage } from '../openProject.ts';
 import type { Message } from '../service/contract.ts';
 import { serviceForTest } from '../service/forTests.ts';
 import { startSite } from '../site.ts';
@@ -755,8 +755,13 @@ test('the name of a file stands in its sentence as a word does, and opens the fi
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });
   const names = Array.from({ length: 40 }, (_, index) => `${'wide-'.repeat(index % 5)}${index}.txt`);
-  await openProject(app, 'harbour', Object.fromEntries(names.map(name => [name, ''])));
-  service.turn(turn => turn.reply(`Look at ${names.map(name => `\`${name}\``).join(', ')}.`));
+  const project = await projectFolder(app, 'harbour', Object.fromEntries(names.map(name => [name, ''])));
+  await mkdir(join(project, 'docs'));
+  await writeFile(join(project, 'docs/plan.txt'), '');
+  await openFolder(app, project);
+  service.turn(turn =>
+    turn.reply(`Look at ${names.map(name => `\`${name}\``).join(', ')}.\n\n\`docs/plan.txt\``),
+  );
   await sendMessage(app, 'Where?');
   await app.waitFor('button', names.at(-1)!);
   const misplaced = await app.evaluate(() => {
@@ -773,6 +778,10 @@ test('the name of a file stands in its sentence as a word does, and opens the fi
     return { withoutComma: withoutComma.map(link => link.textContent), parts: lines % 1 };
   });
   expect(misplaced).toEqual({ withoutComma: [], parts: 0 });
+  // Its folder is not seen.
+  await app.hover('button', 'docs/plan.txt');
+  await expect.poll(() => app.findAll('tooltip')).toHaveLength(1);
+  expect(await app.text('tooltip')).toBe('docs/plan.txt');
 
   await app.click('button', names[0]!);
   await app.waitFor('tab', names[0]!);

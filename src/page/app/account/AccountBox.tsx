@@ -53,6 +53,7 @@ export function AccountBox(props: AccountBoxProps) {
         type="button"
         className="account-button"
         disabled={signedIn === null}
+        aria-label={shown === null ? 'Account' : undefined}
         aria-haspopup="menu"
         aria-expanded={menu.state !== null}
         onClick={event => menu.open(event, undefined, 'element')}

@@ -124,6 +124,7 @@ function titleFullyVisible(element: HTMLElement): boolean {
   const shown = onOneLine(element.innerText);
   if (!shown.includes(onOneLine(element.dataset.parkedTitle!))) return false;
   return [element, ...element.querySelectorAll('*')].every(
-    ({ scrollWidth, clientWidth }) => scrollWidth - clientWidth <= 1,
+    // Some text is only there to be copied.
+    each => each.scrollWidth - each.clientWidth <= 1 && getComputedStyle(each).fontSize !== '0px',
   );
 }

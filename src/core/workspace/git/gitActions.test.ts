@@ -343,6 +343,14 @@ test.each([
   expect(sh('git status --short')).toBe(' M a\n');
 });
 
+test('a commit of everything leaves nothing staged when somebody else commits during its hook', async () => {
+  const { root, sh } = await repositoryWith({ a: '1\n', b: '1\n' });
+  sh('echo 2 > a');
+  await hook(root, 'pre-commit', 'echo 3 > b; git commit -nqm Theirs b');
+  expect(await commitGitChanges(root, { message: 'x', stageAll: true })).toMatchObject({ ok: false });
+  expect(sh('git log --format=%s; git status --short')).toBe('Theirs\nStart\n M a\n');
+});
+
 test('a commit of everything takes nothing that was staged without having been listed, and leaves it staged', async () => {
   const { root, sh } = await repositoryWith({ a: '1\n', b: '1\n' });
   sh('echo 2 > a; git mv b c; echo 2 > c');

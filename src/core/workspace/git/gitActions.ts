@@ -278,7 +278,7 @@ export async function commitGitChanges(
   if (commit.code !== 0) {
     const isHeadSame = (await readHead(root)) === head;
     // Otherwise the next commit would take these versions, and not what the user has mended since.
-    if (isHeadSame) await unstageAll();
+    await (isHeadSame ? unstageAll() : unstageWhatHasMoved());
     // It can be stopped too late, while a hook works on what is committed already.
     if (isHeadSame || !signal?.aborted) return failed(wordsOf(commit) || 'Failed to commit.');
   }

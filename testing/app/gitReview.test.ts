@@ -115,6 +115,21 @@ test('whoever commits what somebody else has just committed is told so, and wher
   expect(sh('git log --all --topo-order --format=%s')).toBe('Theirs\nStart\n');
 });
 
+test('who opens the menu to push sends nothing of a branch that an agent switches to meanwhile', async () => {
+  const { app, show, sh } = await openReview({ a: '1\n' });
+  sh(`git init -q --bare ../remote; git remote add origin ../remote; git push -qu origin main
+    git commit -q --allow-empty -m Mine; git branch draft; git config push.default current`);
+  await show();
+  await app.click('button', '↑1');
+  await app.waitFor('menuitem', 'Push 1 commit');
+  sh('git switch -q draft');
+  await app.evaluate(() => void dispatchEvent(new Event('focus')));
+  await app.waitFor('button', 'draft');
+  await app.click('menuitem', 'Push 1 commit');
+  await expect.poll(() => app.text('alert')).toContain('“draft” is checked out now');
+  expect(sh('git -C ../remote branch')).not.toContain('draft');
+});
+
 test('of a refused commit, the end of the hook’s words is in view, which gives the reason', async () => {
   const { app, show, root } = await openReview({ 'a.ts': '1\n' });
   const hook = '#!/bin/sh\nseq 200 >&2; echo "No title." >&2; exit 1\n';

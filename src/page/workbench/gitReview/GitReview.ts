@@ -491,9 +491,8 @@ export class GitReview extends Store<GitReviewState> {
     }
   };
 
-  readonly sync = async (action: GitSyncAction) => {
+  readonly sync = async (action: GitSyncAction, branch = this.#shownBranch) => {
     if (action === 'pull' && blockReason(this.#host)) return;
-    const branch = this.#shownBranch;
     const failure = `Failed to ${action}.`;
     await this.#act('syncing', failure, async () => {
       const result = await this.#change(

@@ -1,3 +1,4 @@
+import { useState } from 'react';
 import {
   ArrowDown,
   ArrowUp,
@@ -10,7 +11,7 @@ import {
   Square,
   Undo2,
 } from 'lucide-react';
-import type { GitSyncAction } from '../../../protocol/workspace/git.ts';
+import type { GitChangesSnapshot, GitSyncAction } from '../../../protocol/workspace/git.ts';
 import { BranchSearch } from '../../kit/controls/BranchSearch.tsx';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { DiffStats } from '../../kit/controls/DiffStats.tsx';
@@ -43,6 +44,8 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
   const { snapshot, scope, recentBranches, busy } = state;
   const menu = useContextMenu<'scope' | 'branch' | 'sync' | 'more'>();
   const opened = menu.state?.target;
+  /** As its menu was opened: with another branch, the items would change under the mouse. */
+  const [toSync, setToSync] = useState(snapshot);
   const blocked = blockReason(host);
   const upstream = snapshot?.upstreamBranch;
   const canDiscard = files.length > 0 && !busy.has('discarding');
@@ -85,7 +88,10 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
           }
           aria-expanded={opened === 'sync'}
           disabled={busy.has('syncing')}
-          onClick={event => menu.open(event, 'sync', 'element')}
+          onClick={event => {
+            setToSync(snapshot);
+            menu.open(event, 'sync', 'element');
+          }}
         >
           {busy.has('syncing') ? <Spinner /> : <Icon of={upstream ? ArrowUpDown : CloudUpload} size={14} />}
           <span className="picker-label">{syncLabel(snapshot)}</span>
@@ -154,19 +160,17 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
           ))}
         </PopupMenu>
       )}
-      {menu.state && snapshot && opened === 'sync' && (
+      {menu.state && toSync && opened === 'sync' && (
         <PopupMenu {...menu.state} label="Branch actions" onDismiss={menu.close}>
-          {syncItems(snapshot.ahead, snapshot.behind, upstream, host).map(
-            ({ action, icon, label, disabled }) => (
-              <MenuItem
-                key={action}
-                icon={<Icon of={icon} />}
-                label={label}
-                disabled={disabled || busy.has('syncing')}
-                onClick={choose(() => review.sync(action))}
-              />
-            ),
-          )}
+          {syncItems(toSync, host).map(({ action, icon, label, disabled }) => (
+            <MenuItem
+              key={action}
+              icon={<Icon of={icon} />}
+              label={label}
+              disabled={disabled || busy.has('syncing')}
+              onClick={choose(() => review.sync(action, toSync.currentBranch ?? ''))}
+            />
+          ))}
         </PopupMenu>
       )}
       {menu.state && opened === 'more' && (
@@ -186,9 +190,7 @@ export function ReviewToolbar(props: ReviewToolbarProps) {
 const totalOf = (files: readonly ReviewedFile[]) => totalStats(files.map(({ stats }) => stats));
 
 function syncItems(
-  ahead = 0,
-  behind = 0,
-  upstream: string | undefined,
+  { ahead = 0, behind = 0, upstreamBranch: upstream }: GitChangesSnapshot,
   host: ReviewToolbarProps['host'],
 ): { action: GitSyncAction; icon: typeof ArrowUp; label: string; disabled?: boolean }[] {
   const withCommits = (verb: string, count: number) =>

@@ -115,7 +115,8 @@ const ChangeTreeFile = memo(function ChangeTreeFile(props: ChangeTreeFileProps) 
       // Not by the names of its buttons.
       aria-labelledby={nameId}
       aria-selected={isSelected}
-      onPointerEnter={onReach}
+      // React tells of no entering from an icon that is gone, as that of the row above is once it was pressed.
+      onPointerOver={onReach}
       onFocus={onReach}
       onClick={() => actions.onSelect(file.key)}
       onDoubleClick={() => actions.onOpen(path)}

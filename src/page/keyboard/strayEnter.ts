@@ -63,7 +63,8 @@ export function expectOpeningEnter(id: string | null) {
   openedId = id;
   // The one for the text that was left isn't for this one.
   if (isLeftText) strayUntil = -Infinity;
-  if (lastKey !== '' && lastKey !== 'Enter') return;
+  // A space opens a row, too.
+  if (!['', 'Enter', ' '].includes(lastKey)) return;
   const before = strayUntil;
   strayUntil = Infinity;
   const onDrawn = () => {

@@ -120,5 +120,8 @@ export async function untilQuestionFits(): Promise<boolean> {
 export const hasLost = (selector: string) =>
   last.path.some(place => place instanceof Element && !place.isConnected && place.matches(selector));
 
+/** Whoever has pressed for this field writes there next. */
+export const noteOpened = (field: Element | null) => void (field && last.path.push(field));
+
 /** Whether the last press was in this element. */
 export const wasPressedIn = (element: Element) => last.path.includes(element);

@@ -17,6 +17,7 @@ import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
 import { Spinner } from '../../kit/controls/Spinner.tsx';
 import { SearchField } from '../../kit/controls/SearchField.tsx';
+import { noteOpened } from '../../keyboard/lastInput.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { useNow } from '../../kit/react/useNow.ts';
 import { nameWithPlace, projectPlaces } from '../projectPlaces.ts';
@@ -225,6 +226,7 @@ export function Sidebar(props: SidebarProps) {
           placeholder="Search conversations"
           aria-label="Search conversations"
           autoFocus
+          ref={noteOpened}
           value={searchText}
           onSearch={setSearchText}
           onKeyDown={event => {

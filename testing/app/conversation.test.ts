@@ -480,9 +480,11 @@ test.each([1, 5])(
     await app.waitFor('button', 'Copy reply');
     await app.type('textbox', /^Message/, 'Half');
     await app.session.send('Emulation.setCPUThrottlingRate', { rate });
+    await app.evaluate(() => navigator.clipboard.writeText('boats'));
     await app.click('button', 'New Agent');
-    const keys = [...'Count', 'Shift+Enter', ...'boats', 'Enter', ...'and'];
-    await Promise.all(keys.map(key => app.press(key)));
+    const paste = () => app.session.send('Input.dispatchKeyEvent', { type: 'keyDown', commands: ['paste'] });
+    const keys = ['Control+a', 'Backspace', ...'Count', 'Shift+Enter', 'paste', 'Enter', ...'and'];
+    await Promise.all(keys.map(key => (key === 'paste' ? paste() : app.press(key))));
     await app.session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
     await expect.poll(() => app.text('log', 'Conversation')).toMatch(/Count\s+boats/);
     await expect.poll(() => draft(app)).toBe('and');
@@ -544,7 +546,8 @@ test('a half-written change of a sent message waits while another conversation i
   await expect.poll(edited).toBe('Where is the tide?');
   await app.type('textbox', /^Edit message/, ' And the wind?');
   await app.click('button', 'New Agent');
-  await app.waitFor('heading', 'What should we work on in harbour?');
+  await Promise.all([...'Boats', 'Enter'].map(key => app.press(key)));
+  await expect.poll(() => app.text('log', 'Conversation')).toMatch(/^\s*Boats/);
   await app.click('button', /^Where is the tide/);
   await expect.poll(edited).toBe('Where is the tide? And the wind?');
   // Its user goes on there.

@@ -15,23 +15,28 @@ const MESSAGE = '.chat-input';
 /** Who goes to a button of the editor's search is still searching there. */
 const SEARCH_BUTTON = '.cm-panel button';
 
-/** Whoever begins to type while nothing takes text writes a message. `typeAhead` answers whether it has taken the key
- *  for a composer that isn't there yet. */
-export function useTypingToComposer(
-  typeAhead: (key: string, isOfWord: boolean) => boolean,
-  dismissOverlay: () => void,
-) {
+/** Both answer whether they have taken it for a composer that isn't there yet. */
+interface Ahead {
+  typeAhead(key: string, isOfWord: boolean): boolean;
+  pasteAhead(text: string): boolean;
+}
+
+/** Whoever begins to type while nothing takes text writes a message. */
+export function useTypingToComposer({ typeAhead, pasteAhead }: Ahead, dismissOverlay: () => void) {
   useEffect(() => {
     /** The row of a tree that was just pressed with the mouse. */
     let pressedRow: Element | null = null;
     /** No key was pressed since the mouse was. */
     let isByMouse = false;
+    /** What a dead key writes with the next one is known only once that is through. */
+    let isDeadKey = false;
+    let writesAccent = false;
     const onPress = ({ target }: PointerEvent) => {
       isByMouse = true;
       pressedRow = target instanceof Element ? target.closest('[role="treeitem"]') : null;
     };
     const onKey = (event: KeyboardEvent) => {
-      const { key, code, metaKey, ctrlKey, altKey, defaultPrevented } = event;
+      const { key, code, defaultPrevented } = event;
       if (key === 'Shift') return;
       const focused = document.activeElement;
       // Who was writing a message has lost the keyboard to what is gone: a space belongs to the next word.
@@ -39,11 +44,12 @@ export function useTypingToComposer(
       const isOfWord = isByMouse;
       isByMouse = false;
       pressedRow = null;
-      if (metaKey || ctrlKey || altKey || defaultPrevented) return;
+      writesAccent = isDeadKey;
+      isDeadKey = key === 'Dead';
+      if (isShortcut(event) || defaultPrevented) return;
       if (focused?.matches(`${OTHER_TAKERS}, ${SEARCH_BUTTON}`) || document.querySelector(OPEN_LAYER)) return;
       const isEditing = focused instanceof HTMLElement && focused.isContentEditable;
-      if ((!isEditing || focused.matches(COMPOSER)) && typeAhead(writtenBy(event), isOfWord))
-        return event.preventDefault();
+      if (!isEditing && !writesAccent && typeAhead(writtenBy(event), isOfWord)) return event.preventDefault();
       // An input method that has taken the key goes on writing where the focus was then.
       const beginsWord =
         key === 'Process' ? /^(?:Key|Digit)/.test(code) : [...key].length === 1 && (key !== ' ' || writesOn);
@@ -57,7 +63,7 @@ export function useTypingToComposer(
     const onFirstKey = (event: KeyboardEvent) => {
       const { key, metaKey, ctrlKey, altKey } = event;
       const focused = document.activeElement;
-      if (focused instanceof HTMLElement && focused.closest('[inert]') && !metaKey && !ctrlKey && !altKey) {
+      if (focused instanceof HTMLElement && focused.closest('[inert]') && !isShortcut(event)) {
         // Another conversation takes the place of this one. The browser takes the keyboard from what is left, too, but only with
         // the next frame, and a letter until then would be lost there.
         focused.blur();
@@ -65,13 +71,6 @@ export function useTypingToComposer(
         return onKey(event);
       }
       const next = focused === pressedRow ? begunMessage() : nextMessage;
-      // The composer has the keyboard until the new conversation is there, and would send what was left in it.
-      const isLeft = key === 'Enter' && !altKey && focused?.matches(COMPOSER);
-      if (isLeft && typeAhead(writtenBy(event), true)) {
-        event.preventDefault();
-        event.stopPropagation();
-        return;
-      }
       const message = leftMessage ?? (key === ' ' ? next : null);
       if (!message || (key !== ' ' && key !== 'Enter') || metaKey || ctrlKey || altKey) return;
       if (isEditable(focused) || focused?.matches(OTHER_TAKERS) || document.querySelector(OPEN_LAYER)) return;
@@ -83,16 +82,35 @@ export function useTypingToComposer(
       flushSync(dismissOverlay);
       focusComposer(message);
     };
+    const onWritten = (event: KeyboardEvent) => {
+      if (writesAccent && !isWriting() && typeAhead(event.key, true)) event.preventDefault();
+    };
+    const onPaste = (event: ClipboardEvent) => {
+      if (isWriting()) return;
+      const text = event.clipboardData!.getData('text/plain').replace(/\r\n?/g, '\n');
+      if (text && pasteAhead(text)) event.preventDefault();
+    };
     addEventListener('pointerdown', onPress, true);
     addEventListener('keydown', onFirstKey, true);
     addEventListener('keydown', onKey);
+    addEventListener('keypress', onWritten);
+    addEventListener('paste', onPaste);
     return () => {
       removeEventListener('pointerdown', onPress, true);
       removeEventListener('keydown', onFirstKey, true);
       removeEventListener('keydown', onKey);
+      removeEventListener('keypress', onWritten);
+      removeEventListener('paste', onPaste);
     };
-  }, [typeAhead, dismissOverlay]);
+  }, [typeAhead, pasteAhead, dismissOverlay]);
 }
+
+/** What is inert keeps the keyboard until the next frame. */
+const isWriting = () => isEditable(document.activeElement) && !document.activeElement!.closest('[inert]');
+
+/** Enter sends a message whatever is held with it. */
+const isShortcut = ({ key, metaKey, ctrlKey, altKey }: KeyboardEvent) =>
+  key !== 'Enter' && (metaKey || ctrlKey || altKey);
 
 /** Enter with Shift is a line break. */
 const writtenBy = ({ key, shiftKey }: KeyboardEvent) => (key === 'Enter' && shiftKey ? '\n' : key);

@@ -69,7 +69,7 @@ export function AppShell() {
   useLayoutEffect(() => endGlides(shellRef.current!), [selectedId]);
   const holding = useOverlayPane(layout);
   useHostMessageActions(app);
-  useTypingToComposer(app.composer.typeAhead, dismissOverlay);
+  useTypingToComposer(app.composer, dismissOverlay);
   useSettingsTab();
   useEffect(() => {
     if (!rightShown) app.set({ rightMaximized: false });

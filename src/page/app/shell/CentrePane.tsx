@@ -169,7 +169,7 @@ interface ContentProps {
 
 function Content({ kind, hasWaited, transcriptRef }: ContentProps) {
   const baseBranch = useApp(newWorktreeBaseBranch);
-  const selectedTitle = useApp(state => selectedConversation(state)?.title);
+  const openingTitle = useApp(state => !state.creatingConversationIn && selectedConversation(state)?.title);
   switch (kind) {
     case 'starting':
     case 'plugins':
@@ -185,7 +185,7 @@ function Content({ kind, hasWaited, transcriptRef }: ContentProps) {
     case 'opening':
       return (
         <Waiting title="Opening conversation" atOnce={hasWaited}>
-          {selectedTitle && <p>{selectedTitle}</p>}
+          {openingTitle && <p>{openingTitle}</p>}
           <ErrorBanner />
         </Waiting>
       );

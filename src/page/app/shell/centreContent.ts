@@ -18,6 +18,7 @@ export function centreContent(state: AppShellState): CentreContent {
   const { currentConversation: conversation, loadingSessionId } = state;
   if (isStarting(state)) return 'starting';
   if (state.creatingWorktree) return 'creatingWorktree';
+  if (state.creatingConversationIn) return 'opening';
   if (!conversation) {
     return loadingSessionId && selectedConversation(state)?.id === loadingSessionId ? 'opening' : 'welcome';
   }

@@ -426,8 +426,10 @@ test('what is typed for a conversation stays its own, however quickly its user g
   const creating = app.actions.createConversation({ ...selectedRepository(app.get())!, sessions: [] });
   type('new');
   await choose('b');
+  type('!');
   await creating;
   await settled();
-  expect(app.get().currentConversation).toMatchObject({ id: 'new-3', composerDraftText: 'new' });
-  expect(desktop.sessions.get('b')?.composerDraftText).toBe('And now');
+  await app.saver.flushUiState();
+  expect(app.get().currentConversation).toMatchObject({ id: 'b', composerDraftText: 'And now!' });
+  expect(desktop.sessions.get('new-3')?.composerDraftText).toBe('new');
 });

@@ -26,8 +26,8 @@ interface Page extends PageState {
 /** Makes conversations, copies them and takes them away. */
 export class ConversationActions {
   readonly #app: Page;
-  /** The project that a new conversation is being made in. */
-  #creatingIn = '';
+  /** The projects that a new conversation is being made in. */
+  readonly #creatingIn = new Set<string>();
 
   constructor(app: Page) {
     this.#app = app;
@@ -47,24 +47,27 @@ export class ConversationActions {
     this.#app.view.leaveOtherTexts();
     const blank = findUntouchedBlank(repository, repository.workspaceRoot);
     if (blank) return this.#app.selection.select(repository.id, blank.id);
+    const { id } = repository;
+    this.#app.set({ creatingConversationIn: id });
     // A double click means one conversation.
-    if (this.#creatingIn === repository.id) return;
-    this.#creatingIn = repository.id;
-    this.#app.set({ creatingConversation: true });
+    if (this.#creatingIn.has(id)) return;
+    this.#creatingIn.add(id);
     try {
       await this.#app.saver.flushUiState();
       const session = await this.#app.desktop.createSession(
         this.#newSession({ workspaceRoot: repository.workspaceRoot }),
       );
       await this.#app.refreshBootstrap();
-      this.#app.selection.select(repository.id, session.id);
-      this.#app.composer.nameNewConversation(session.id);
+      this.#app.composer.nameNewConversation(id, session.id);
+      // Its user may have gone to another one since.
+      if (this.#app.get().creatingConversationIn === id) this.#app.selection.select(id, session.id);
+      else this.#app.composer.takeTypedAhead();
     } catch (error) {
       this.#app.showError(error, 'Failed to create conversation.');
-      this.#app.composer.keepForNone();
+      this.#app.composer.keepForNone(id);
     } finally {
-      this.#creatingIn = '';
-      this.#app.set({ creatingConversation: false });
+      this.#creatingIn.delete(id);
+      if (this.#app.get().creatingConversationIn === id) this.#app.set({ creatingConversationIn: '' });
     }
   };
 

@@ -90,8 +90,8 @@ export interface AppShellState {
   /** The browser has the turn. */
   signingIn: boolean;
   creatingWorktree: boolean;
-  /** Another is about to take the place of the shown one. */
-  creatingConversation: boolean;
+  /** The project whose new conversation is about to take the place of the shown one. */
+  creatingConversationIn: string;
   /** The next message begins a conversation in a new worktree. */
   newWorktreeChoice: { repositoryId: string; baseBranch: string } | null;
   readingPositions: ReadonlyMap<string, ReadingPosition>;
@@ -168,7 +168,7 @@ export const initialState: AppShellState = {
   addingRepository: false,
   signingIn: false,
   creatingWorktree: false,
-  creatingConversation: false,
+  creatingConversationIn: '',
   newWorktreeChoice: null,
   readingPositions: new Map(),
   workspaceEntries: [],

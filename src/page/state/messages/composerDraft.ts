@@ -5,7 +5,7 @@ import type { QueuedMessage } from '../../rows/types.ts';
 import type { Conversation } from '../data/appState.ts';
 import type { EditDraft, QueueHold, RestorablePayload } from '../data/conversationRecord.ts';
 import type { PageState } from '../store/pageState.ts';
-import { workspaceRoot } from '../data/selectors.ts';
+import { repositoriesOf, workspaceRoot } from '../data/selectors.ts';
 import type { ConversationList } from '../store/conversationList.ts';
 import { isSameData } from '../data/isSameData.ts';
 import { mentionOf, restoreRequestFor, withImages, withMention, withoutMention } from './messageDraft.ts';
@@ -37,8 +37,6 @@ interface Page extends PageState {
   };
 }
 
-/** Stands for the id of the conversation that is being made. */
-const NEW = '';
 /** Stands for Enter in what is typed ahead, where a line break is one. */
 const ENTER = '\r';
 /** Would have opened a menu, whose choice nobody knows. */
@@ -47,7 +45,7 @@ const OPENS_MENU = /(^|\s)[/@]/;
 /** The message that the user is writing in the shown conversation, and messages that come back to be written again. */
 export class ComposerDraft {
   readonly #app: Page;
-  /** What the user has typed for conversations that weren't there yet, by id; NEW for the one that is being made. */
+  /** What the user has typed for conversations that weren't there yet, by id; one that is being made has that of its project. */
   readonly #typedAhead = new Map<string, string>();
 
   constructor(app: Page) {
@@ -130,9 +128,8 @@ export class ComposerDraft {
   /** Whether the key was taken: who has asked for a conversation and types on means its composer. A space or Enter may mean the
    *  button that has the keyboard, unless it `isOfWord`. */
   readonly typeAhead = (key: string, isOfWord = false): boolean => {
-    const { creatingConversation, currentConversation, loadingSessionId } = this.#app.get();
-    if (!creatingConversation && (currentConversation || !loadingSessionId)) return false;
-    const id = creatingConversation ? NEW : loadingSessionId;
+    const id = this.#awaitedId;
+    if (id === null) return false;
     const typed = [...(this.#typedAhead.get(id) ?? '')];
     // On a button these keys have a meaning of their own.
     if (typed.length === 0 && ((key.trim() === '' && !isOfWord) || [...key].length !== 1))
@@ -146,19 +143,31 @@ export class ComposerDraft {
     return true;
   };
 
+  /** The same for what was pasted. */
+  readonly pasteAhead = (text: string): boolean => {
+    const id = this.#awaitedId;
+    if (id !== null) this.#typedAhead.set(id, (this.#typedAhead.get(id) ?? '') + text);
+    return id !== null;
+  };
+
+  get #awaitedId() {
+    const { creatingConversationIn, currentConversation, loadingSessionId } = this.#app.get();
+    return creatingConversationIn || (!currentConversation && loadingSessionId) || null;
+  }
+
   /** The new conversation is there, or another one takes its place. */
-  nameNewConversation(id: string) {
-    const text = this.#typedAhead.get(NEW);
+  nameNewConversation(projectId: string, id: string) {
+    const text = this.#typedAhead.get(projectId);
     if (!text) return;
-    this.#typedAhead.delete(NEW);
+    this.#typedAhead.delete(projectId);
     this.#typedAhead.set(id, (this.#typedAhead.get(id) ?? '') + text);
   }
 
   /** It couldn't be made. What was meant for it isn't sent in another one. */
-  keepForNone() {
-    const text = this.#typedAhead.get(NEW)?.replaceAll(ENTER, '\n');
-    if (text) this.#typedAhead.set(NEW, text);
-    this.nameNewConversation(this.#app.get().currentConversation?.id ?? NEW);
+  keepForNone(projectId: string) {
+    const text = this.#typedAhead.get(projectId)?.replaceAll(ENTER, '\n');
+    if (text) this.#typedAhead.set(projectId, text);
+    this.nameNewConversation(projectId, this.#app.get().currentConversation?.id ?? projectId);
     this.takeTypedAhead();
   }
 
@@ -166,9 +175,11 @@ export class ComposerDraft {
    *  rest to its draft. */
   takeTypedAhead() {
     const { selectedConversationId, currentConversation } = this.#app.get();
+    const projects = repositoriesOf(this.#app.get());
     for (const [id, text] of this.#typedAhead) {
       const isShown = id === currentConversation?.id;
-      if (id === NEW || (id === selectedConversationId && !isShown)) continue;
+      if (projects.some(project => project.id === id) || (id === selectedConversationId && !isShown))
+        continue;
       this.#typedAhead.delete(id);
       const lines = text.split(ENTER);
       for (const [index, line] of lines.entries()) {

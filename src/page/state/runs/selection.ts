@@ -148,6 +148,7 @@ export class Selection {
     this.#app.set({
       selectedRepositoryId: repositoryId,
       selectedConversationId: conversationId,
+      creatingConversationIn: '',
       newWorktreeChoice: null,
     });
     this.expandRepository(repositoryId);

@@ -230,8 +230,8 @@ export class ConversationActions {
       saves.push(...ids.map(id => this.#app.conversations.saveFlags(id, { archived }))),
     );
     const results = await Promise.allSettled(saves);
-    const failed = results.find(result => result.status === 'rejected');
-    if (!failed) {
+    const failed = results.findIndex(({ status }) => status === 'rejected');
+    if (failed === -1) {
       if (archived && ids.includes(this.#app.get().selectedConversationId)) {
         this.#app.selection.reselectAfterRemoval(ids);
       }
@@ -244,9 +244,10 @@ export class ConversationActions {
       const stored = await this.#app.desktop.loadSession(currentConversation.id).catch(() => null);
       if (stored) this.#app.changeConversation(stored.id, () => ({ archived: stored.archived }));
     }
-    this.#app.showError(
-      failed.reason,
+    this.#app.conversations.showRefusal(
+      (results[failed] as PromiseRejectedResult).reason,
       archived ? 'Failed to archive conversations.' : 'Failed to restore conversations.',
+      targets[failed]!,
     );
   };
 

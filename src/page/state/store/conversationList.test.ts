@@ -69,3 +69,19 @@ test('a flag that cannot be stored is taken back, and no other that has changed 
   await settled();
   expect(summary()).toMatchObject({ pinned: false, unread: true });
 });
+
+test('when not all conversations of a project can be archived, one reads which is meant', async () => {
+  const saveSessionUiState = ({ sessionId }: { sessionId: string }) => {
+    if (sessionId === 'b') throw new Error('The agent still works in this conversation.');
+  };
+  const messages = [{ role: 'user' as const, text: 'Hi' }];
+  const { app } = await openPage(
+    [
+      { id: 'a', ...done, messages },
+      { id: 'b', ...done, title: 'Tides', messages },
+    ],
+    { saveSessionUiState },
+  );
+  await app.actions.setRepositoryArchived(repositoriesOf(app.get())[0]!, true);
+  expect(app.get().errorText).toBe('“Tides”: The agent still works in this conversation.');
+});

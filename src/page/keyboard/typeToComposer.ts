@@ -88,19 +88,22 @@ export function useTypingToComposer({ typeAhead, pasteAhead }: Ahead, dismissOve
     const onPaste = (event: ClipboardEvent) => {
       if (isWriting()) return;
       const text = event.clipboardData!.getData('text/plain').replace(/\r\n?/g, '\n');
-      if (text && pasteAhead(text)) event.preventDefault();
+      if (!pasteAhead(text)) return;
+      event.preventDefault();
+      // The message that was left would still take a picture.
+      event.stopPropagation();
     };
     addEventListener('pointerdown', onPress, true);
     addEventListener('keydown', onFirstKey, true);
     addEventListener('keydown', onKey);
     addEventListener('keypress', onWritten);
-    addEventListener('paste', onPaste);
+    addEventListener('paste', onPaste, true);
     return () => {
       removeEventListener('pointerdown', onPress, true);
       removeEventListener('keydown', onFirstKey, true);
       removeEventListener('keydown', onKey);
       removeEventListener('keypress', onWritten);
-      removeEventListener('paste', onPaste);
+      removeEventListener('paste', onPaste, true);
     };
   }, [typeAhead, pasteAhead, dismissOverlay]);
 }

@@ -116,7 +116,7 @@ export interface DesktopSession {
   unsentMessages?: SentMessage[];
   /** That of the last turn, until another begins or the user has seen enough of it. */
   turnFailure?: TurnFailure | null;
-  /** What a reply had said until it failed. It becomes part of the history once the user writes on, in place of trying again. */
+  /** What a reply had said until it failed or the application ended. What follows, unless it is another try, takes it into the history. */
   brokenReply?: string;
   contextUsage: ContextUsage | null;
   /** The model has made a summary of the history's beginning, which stands in its place. */

@@ -275,8 +275,7 @@ test('a stop during a command keeps all steps, and the next turn updates its mes
 
 test.each<[string, string[], (chat: Chat & { fail(): void }) => unknown]>([
   ['is stopped', ['Options: one, two'], ({ engine, sessionId }) => engine.cancelDesktopRun(sessionId)],
-  // It is told to the user as what it is, and the service may answer once more.
-  ['ends with the application', [], ({ engine }) => engine.abortAllRuns()],
+  ['ends with the application', ['Options: one, two'], ({ engine }) => engine.abortAllRuns()],
   ['fails', ['Options: one, two'], ({ fail }) => fail()],
   [
     'fails, and has a change of its question refused',

@@ -762,16 +762,15 @@ export class ChatRun {
     await this.#activeSessionNoted;
   }
 
-  /** The next message may be about what the user has read before they stopped the reply. */
+  /** The next message may be about what the user has read before the reply was stopped, or ended with the application. */
   async #keepStoppedWords(wasCancelled: boolean) {
-    const { side } = this.#options;
-    // A conversation that ends with the application tells that its reply was interrupted; a side chat has only been stopped.
-    const isStopped = side ? this.#client.stopSignal.aborted : wasCancelled;
     const text = this.#stream.words.leftByStop;
+    const isStopped = wasCancelled || this.#client.stopSignal.aborted;
     if (!isStopped || this.#outcome || !text.trim()) return;
-    // The end of a background command had come behind a message that can still be tried again. The service answers only
-    // what ends with something else than its own words.
-    const keeping = this.#history.session.turnFailure
+    // The service answers only what ends with something else than its own words, and a message may still be tried again:
+    // the end of a background command had come behind one that failed, or the application ends.
+    const mayGoOn = this.#history.session.turnFailure || !(wasCancelled || this.#options.side);
+    const keeping = mayGoOn
       ? this.#history.saveFields({ brokenReply: text.trim() })
       : this.#history.appendCanonicalMessage({ role: 'assistant', text });
     // A failed write is logged already.

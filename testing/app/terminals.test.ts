@@ -560,14 +560,26 @@ test.each([1, 5])(
       await Promise.all(keys.map(key => app.press(key)));
       await app.session.send('Emulation.setCPUThrottlingRate', { rate: 1 });
     };
+    /** Onto the message, only to be rid of it. */
+    const pressBesideDialog = async () => {
+      await app.press('Control+p');
+      await app.waitFor('dialog', /^Open a file/);
+      const point = await app.evaluate(() => {
+        const { x, y } = document.querySelector('.chat-input')!.getBoundingClientRect();
+        return { x: x + 3, y: y + 8 };
+      });
+      for (const type of ['mousePressed', 'mouseReleased'])
+        await app.session.send('Input.dispatchMouseEvent', { type, ...point, button: 'left', clickCount: 1 });
+      await app.waitForGone('dialog');
+    };
     await open('ships');
     // A changed one stays where it is, and comes in place of the next.
     await app.press('x');
     await app.press('Control+`');
     await expect.poll(() => shown(app)).toMatch(/[$#] /);
-    for (const [word, leave, key] of [
-      ['one', () => app.click('textbox', /^Message/), 'Control+`'],
-      ['two', () => open('tides'), 'Control+w'],
+    for (const [word, leave, ...keys] of [
+      ['one', () => app.click('textbox', /^Message/), 'Control+`', ...'one'],
+      ['two', () => open('tides'), 'Control+w', ...'two'],
       [
         'three',
         async () => {
@@ -575,13 +587,24 @@ test.each([1, 5])(
           await expect.poll(focused).toBe('Search inside files');
         },
         'Escape',
+        ...'three',
       ],
+      [
+        'four',
+        async () => {
+          await app.evaluate(() => navigator.clipboard.writeText('four'));
+          await app.click('textbox', /^Message/);
+        },
+        'Control+`',
+        'Control+v',
+      ],
+      ['five', pressBesideDialog, ...'five'],
     ] as const) {
       await write(app, 'clear; read -sp "Password: " word; echo "<$word>"');
       await app.press('Enter');
       await expect.poll(() => shown(app)).toMatch(/^Password:\s*$/);
       await leave();
-      await press(key, ...word, 'Enter');
+      await press(...keys, 'Enter');
       await expect.poll(() => shown(app)).toContain(`<${word}>`);
     }
     expect(await message(app)).toBe('');
@@ -590,6 +613,13 @@ test.each([1, 5])(
     await press('Control+`', ...'Half');
     await app.waitFor('button', 'Show terminal panel');
     await expect.poll(() => message(app)).toBe('Half');
+    // Whoever closes a tab beside what they write goes on there.
+    await open('tides');
+    await askForPassword(app);
+    await app.click('textbox', /^Message/);
+    await app.click('button', 'Close tides.txt');
+    await press(...' word');
+    await expect.poll(() => message(app)).toMatch(/^(?: word)?Half(?: word)?$/);
   },
 );
 

@@ -11,7 +11,7 @@
 //   PageUp or PageDown in a message that can’t scroll   the conversation above it                scrollFromMessage
 //   a press from a password’s prompt, sidebar excepted  the terminal, unless a text has it now   stayAtPrompt
 //   the terminal’s key, and a password is asked for     the terminal                             stayAtPrompt
-//   Escape, or a tab closes, after a mere look from it  the terminal, unless a text has it now   stayAtPrompt
+//   Escape, or a tab closes, after a mere look from it  the terminal, unless a text keeps it     stayAtPrompt
 // THE USER OPENS OR CHOOSES
 //   something slow, and has gone on elsewhere           where they have gone, if still in view   lastInput
 //   a file to write in, a terminal                      it; until it is there, the keys wait     awaitedPlace, KeysAhead
@@ -40,7 +40,7 @@
 //   a card, an error, the editor of a sent message      the message of that conversation         returnToComposer
 //   anything else, by key                               what stands beside it, or opened it      lostFocus, useFocusAfter…
 // THE MOUSE IS PRESSED ON
-//   a text beside an open dialog                        the text                                 goToPressedText
+//   a text beside an open dialog                        the text; a password’s prompt keeps it   goToPressedText
 //   the same once more, as a double click               whoever has it after the first press     pressOnce
 //   what a page has just uncovered by closing itself    whoever has it                           pressOnce
 //   an answer to a question                             it, or the button that goes on           QuestionsCard.tsx

@@ -14,13 +14,9 @@ const MESSAGE = '.chat-composer .chat-input';
 /** Leads to another conversation, say, which takes the keyboard a moment later. */
 const LEADS_AWAY = '.sidebar button';
 
-interface Prompt {
-  /** Has the keyboard, or gets it. */
+interface Press {
+  /** Of a terminal: has the keyboard, or gets it. */
   field: HTMLElement;
-  terminalId: string;
-}
-
-interface Press extends Prompt {
   isOfReply: boolean;
   /** Of a key: whether it leads to the prompt now. */
   leadsBack?(): boolean;
@@ -37,8 +33,9 @@ interface Press extends Prompt {
 /** The last one of the mouse, if it has come from a terminal, or of a key that may lead there. */
 let press: Press | null = null;
 
-/** Where a program asked for a password when its user left it, who has written nothing since but what to look for. */
-let left: Prompt | null = null;
+/** Of a terminal in which a program asked for a password when its user left it, who has written nothing since but what to look
+ *  for. */
+let left: HTMLElement | null = null;
 const SEARCH = ':is([placeholder^="Search"], [placeholder^="Filter"], [placeholder^="Find"])';
 
 export function stayAtPrompt() {
@@ -47,35 +44,44 @@ export function stayAtPrompt() {
   // After all that the page itself does.
   addEventListener('click', stay);
   addEventListener('keydown', onKey, true);
-  addEventListener('focusout', ({ target }) => void noteLeft(promptAt(target)), true);
+  addEventListener('focusout', ({ target }) => void noteLeft(target as HTMLElement), true);
   // What is typed into a file comes there without the browser, which tells of it only before.
   for (const type of ['beforeinput', 'input'])
     addEventListener(type, ({ target }) => (target as Element).matches(SEARCH) || (left = null), true);
 }
 
-function promptAt(field: EventTarget | null): Prompt | null {
-  const terminal = field instanceof HTMLElement && field.closest<HTMLElement>('[data-terminal-id]');
-  return terminal ? { field, terminalId: terminal.dataset.terminalId! } : null;
+const terminalOf = (field: Element | null) => field?.closest<HTMLElement>('[data-terminal-id]') ?? null;
+const terminalId = (field: HTMLElement) => terminalOf(field)!.dataset.terminalId!;
+
+async function noteLeft(field: HTMLElement) {
+  if (!terminalOf(field)) return;
+  left = field;
+  if (!(await isAsking(field)) && left === field) left = null;
 }
 
-async function noteLeft(prompt: Prompt | null) {
-  if (!prompt) return;
-  left = prompt;
-  if (!(await isAsking(prompt)) && left === prompt) left = null;
-}
+/** Whether a program asks for a password there, and its user has only looked at something since. */
+export const isLeftPrompt = (element: Element | null | undefined) => left !== null && element === left;
 
 /** For the terminal's key, which hides the panel below unless it leads into that. */
 export function goToPrompt(toggle: () => void) {
-  const prompt = promptAt(document.querySelector('.terminal-dock-surface.active textarea'));
-  if (!prompt || prompt.field === document.activeElement || prompt.field.closest('[inert]')) return toggle();
+  const field = document.querySelector<HTMLElement>(
+    '.terminal-dock-surface.active [data-terminal-id] textarea',
+  );
   const { activeElement } = document;
-  const leading = begin({ ...prompt, leadsBack: () => true, otherwise: toggle });
+  if (!field || field === activeElement || field.closest('[inert]')) return toggle();
+  const leading = begin({ field, leadsBack: () => true, otherwise: toggle });
   if (isGuest(activeElement)) (activeElement as Element & GuestElement).leading = leading;
 }
 
-/** Whoever has only looked at something since they left one goes on there when that closes, if this is so by then. */
-export function returnToPrompt(leadsBack = () => true) {
-  if (left?.field.isConnected && !left.field.closest(HIDDEN)) void begin({ ...left, leadsBack });
+/** To be called when a tab closes. Whoever has only looked at that since they left a prompt goes on there. */
+export function returnToPrompt() {
+  const { activeElement } = document;
+  // A text beside it keeps the keyboard.
+  leadBack(() => !isWritable(activeElement) || activeElement !== document.activeElement);
+}
+
+function leadBack(leadsBack: () => boolean) {
+  if (left?.isConnected && !left.closest(HIDDEN)) void begin({ field: left, leadsBack });
 }
 
 /** By the presses that its user would need. */
@@ -95,10 +101,11 @@ function begin(next: Omit<Press, 'isOfReply' | 'endedAt' | 'keys'> & Partial<Pre
 
 function onPress({ target }: PointerEvent) {
   press = null;
-  const prompt = promptAt(document.activeElement);
-  if (!prompt || !(target instanceof Element) || target.closest(LEADS_AWAY)) return;
-  if (prompt.field.closest('[data-terminal-id]')!.contains(target)) return;
-  void begin({ ...prompt, isOfReply: target.closest(REPLIES) !== null });
+  const field = document.activeElement as HTMLElement;
+  const terminal = terminalOf(field);
+  if (!terminal || !(target instanceof Element) || terminal.contains(target) || target.closest(LEADS_AWAY))
+    return;
+  void begin({ field, isOfReply: target.closest(REPLIES) !== null });
 }
 
 function onRelease() {
@@ -111,7 +118,8 @@ function onRelease() {
 let answered = Promise.resolve(false);
 
 /** One after another: the same key, pressed again, undoes what it did before. */
-function isAsking({ terminalId: id }: Prompt): Promise<boolean> {
+function isAsking(field: HTMLElement): Promise<boolean> {
+  const id = terminalId(field);
   answered = answered
     .then(() => orvanteelWindow.hidesTerminalInput({ id }))
     .catch(error => {
@@ -122,14 +130,16 @@ function isAsking({ terminalId: id }: Prompt): Promise<boolean> {
 }
 
 async function askTerminal(current: Press) {
-  const { terminalId: id, keys } = current;
-  current.isAsking = await isAsking(current);
+  const { field, keys } = current;
+  current.isAsking = await isAsking(field);
   if (press === current) stay();
   if (!current.isAsking) {
     current.otherwise?.();
     return pressAgain(keys);
   }
-  if (keys.length > 0) void orvanteelDesktop.writeTerminal({ id, data: keys.map(sentBy).join('') });
+  if (keys.length === 0) return;
+  const sent = await Promise.all(keys.map(sentBy));
+  void orvanteelDesktop.writeTerminal({ id: terminalId(field), data: sent.join('') });
 }
 
 function stay() {
@@ -157,15 +167,15 @@ function onKey(event: KeyboardEvent) {
     press = null;
   }
   // Whoever has left a search or a menu, but not a text, nor words that they have selected to be copied.
-  if (key === 'Escape' && !promptAt(document.activeElement))
-    returnToPrompt(() => !isWritable(document.activeElement) && getSelection()!.isCollapsed);
+  if (key === 'Escape' && !terminalOf(document.activeElement))
+    leadBack(() => !isWritable(document.activeElement) && getSelection()!.isCollapsed);
   if (!press) return;
   const isPlain = !ctrlKey && !metaKey && !altKey && !(shiftKey && key === 'Enter');
   const isLetter = [...key].length === 1;
-  // Others are meant for what was pressed.
-  const isWord = press.keys.length > 0 ? isLetter || key in SENT : isLetter && key !== ' ';
-  if (!isPlain || !isWord) {
-    if (EDITS.test(key)) pressAgain(press.keys);
+  // Others are meant for what was pressed. The terminal's key takes none.
+  const isWord = press.otherwise || press.keys.length > 0 ? isLetter || key in SENT : isLetter && key !== ' ';
+  if (!(isPlain && isWord) && !(press.otherwise && pastes(event))) {
+    if (EDITS.test(key)) void pressAgain(press.keys);
     return;
   }
   if (!leavesKeyboard(press)) return;
@@ -180,11 +190,18 @@ const EDITS = /^(?:Arrow.*|Home|End|Delete|Tab|Enter|Backspace|[avxz])$/i;
 
 /** What these keys send to a program. */
 const SENT: Partial<Record<string, string>> = { Enter: '\r', Backspace: '\x7f' };
-const sentBy = ({ key }: KeyboardEvent) => SENT[key] ?? key;
+const sentBy = (event: KeyboardEvent) =>
+  pastes(event) ? navigator.clipboard.readText() : (SENT[event.key] ?? event.key);
 
-function pressAgain(keys: KeyboardEvent[]) {
+const pastes = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
+  (ctrlKey || metaKey) && key.toLowerCase() === 'v';
+
+async function pressAgain(keys: KeyboardEvent[]) {
   // What one does can depend on what the page makes of the one before.
-  for (const key of keys.splice(0)) flushSync(() => pressOne(key));
+  for (const key of keys.splice(0)) {
+    if (pastes(key)) await orvanteelDesktop.editCommand('paste');
+    else flushSync(() => pressOne(key));
+  }
 }
 
 function pressOne(event: KeyboardEvent) {

@@ -3,6 +3,7 @@ import { goToPressedText } from '../../keyboard/goToPressedText.ts';
 import { placeNow } from '../../keyboard/lastPlaces.ts';
 import { AWAITING } from '../../keyboard/places.ts';
 import { focusedBefore } from '../../keyboard/pressInPassing.ts';
+import { isLeftPrompt } from '../../keyboard/stayAtPrompt.ts';
 
 /** Shows the dialog above everything. The answered function closes it and gives the focus back, unless a press into another
  *  text has closed it, or answers false when what had it is gone. */
@@ -14,7 +15,8 @@ export function showModal(dialog: HTMLDialogElement): () => boolean {
   return () => {
     const isAwaiting = document.activeElement?.matches(AWAITING);
     dialog.close();
-    if (goToPressedText(dialog)) return true;
+    // Whoever wants to be rid of it would write their password into that text.
+    if (!isLeftPrompt(focused) && goToPressedText(dialog)) return true;
     const before = placeNow(focused);
     if (isAwaiting && awaitBehindDialog(before)) return true;
     if (!before?.isConnected) return false;

@@ -164,6 +164,21 @@ test('keys of an input method are for the text alone, and a key that is held dow
     .toBeGreaterThan(0);
 });
 
+test('whoever opens a tab with a key that they hold writes nothing there with it', async () => {
+  const app = await sharedApp();
+  await openProject(app, 'harbour', { 'tides.txt': 'High' });
+  await app.press('Control+p');
+  await app.click('option', 'tides.txt');
+  await app.waitFor('textbox', 'tides.txt');
+  await app.evaluate(() => document.querySelector<HTMLElement>('[role="tab"]')!.focus());
+  const enter = { type: 'keyDown', key: 'Enter', windowsVirtualKeyCode: 13, text: '\r' };
+  await app.session.send('Input.dispatchKeyEvent', enter);
+  await expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toBe('tides.txt');
+  await app.session.send('Input.dispatchKeyEvent', { ...enter, autoRepeat: true });
+  await app.press('x');
+  await expect.poll(() => app.text('textbox', 'tides.txt')).toBe('xHigh');
+});
+
 test('in a narrow window the keyboard goes where its user was, and to what they ask for behind a pane', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });

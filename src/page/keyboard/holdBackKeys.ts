@@ -18,7 +18,13 @@ export function holdBackKeys() {
     event => {
       const { target, key, repeat, isComposing } = event;
       if (!repeat) pressed = event;
-      if (!(target instanceof Element) || target.closest(TAKES_ALL)) return;
+      if (!(target instanceof Element)) return;
+      if (target.closest(TAKES_ALL)) {
+        if (!repeat || !pressed || pressed.target === target) return;
+        // A tab was pressed with it, and brought the keyboard here: a shell would run what is half written.
+        event.stopImmediatePropagation();
+        return event.preventDefault();
+      }
       if (isComposing) event.stopImmediatePropagation();
       if (isComposing || !repeat) return;
       const isShortcut = [...key].length === 1 && (event.ctrlKey || event.altKey || event.metaKey);

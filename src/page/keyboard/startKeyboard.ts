@@ -1,7 +1,7 @@
 // Who gets the next key: the first line that fits decides. Files with an ending stand elsewhere in src.
 // “Their text” is where the user writes: a file, a terminal, a web page, or a field that isn’t empty (in the pressed panel, any).
 // FIRST OF ALL
-//   a key is held down, or composes a word              their text, but no button or shortcut    holdBackKeys
+//   a key is held down, or composes a word              their text, if it began there            holdBackKeys
 //   a key was pressed that leads out of a web page      what that opens, or the page again       keysLeadingOut.ts
 //   a menu or dialog of the window layer is open        it                                       stage.ts
 //   a space or Enter in a dialog, behind a lost letter  nobody, until a pause or Tab             writeInDialog

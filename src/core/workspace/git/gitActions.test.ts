@@ -386,6 +386,17 @@ test('publishes the branch that was shown, also when another is checked out righ
   expect(sh('git -C ../remote branch --format="%(refname:short)"')).toBe('main\n');
 });
 
+test('pulls nothing into a branch that is checked out while it looks for files in the way', async () => {
+  const { home, root, sh } = await repositoryWith({ a: '1\n' });
+  sh(`git switch -qc newer; git commit -q --allow-empty -m New; git switch -q main
+    git branch -qu newer; git branch -q draft; git branch -qu newer draft`);
+  await comeBetween(home, 'merge-base', 'git switch -q draft');
+  expect((await syncGitBranch(root, 'pull', undefined, 'main')).error).toContain(
+    '“draft” is checked out now',
+  );
+  expect(sh('git log --format=%s draft')).toBe('Start\n');
+});
+
 test.each(['--merge', '--apply'])(
   'in a rebase with %s, a commit keeps the author of the one it stands for, and another is the user’s',
   async backend => {

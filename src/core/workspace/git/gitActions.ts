@@ -411,13 +411,12 @@ async function pull(root: string, branch?: string, signal?: AbortSignal): Promis
   if (fetched.code !== 0) return fetched;
   // An agent's edit that is under way would else undo what has just come.
   return inFileOrder(root, async () => {
-    const switched = await findSwitch(root, branch);
-    if (switched || signal?.aborted) return { ...fetched, stderr: switched, code: 1 };
+    if (signal?.aborted) return { ...fetched, code: 1 };
     const recurses = await runGit(root, ['config', '--type=bool', '--get', 'submodule.recurse']);
-    if (recurses.stdout.trim() !== 'true') return fastForward(root, signal);
+    if (recurses.stdout.trim() !== 'true') return fastForward(root, branch, signal);
     const changed = await runGit(root, ['diff-files', '--name-only', '--ignore-submodules=dirty', '-z']);
     const own = await findSubmodulesToKeep(root, changed.stdout.split('\0'));
-    const merged = await fastForward(root, signal);
+    const merged = await fastForward(root, branch, signal);
     if (merged.code !== 0) return merged;
     // As git's own pull does then. Else the next commit of everything would take them back.
     const others = [...(await findSubmodules(root))].filter(path => !own.has(path));
@@ -425,7 +424,7 @@ async function pull(root: string, branch?: string, signal?: AbortSignal): Promis
   });
 }
 
-async function fastForward(root: string, signal?: AbortSignal): Promise<GitRunResult> {
+async function fastForward(root: string, branch?: string, signal?: AbortSignal): Promise<GitRunResult> {
   const target = (await runGit(root, ['rev-parse', '--verify', '--quiet', '@{upstream}'])).stdout.trim();
   // Else nothing comes.
   const isBehind = (await runGit(root, ['merge-base', '--is-ancestor', 'HEAD', target])).code === 0;
@@ -433,6 +432,9 @@ async function fastForward(root: string, signal?: AbortSignal): Promise<GitRunRe
   if (obstacle) return { stdout: '', stderr: obstacle, code: 1, missing: false };
   const tried = isBehind && (await tryFiltersOf(root, target, signal));
   if (tried && (tried.code !== 0 || signal?.aborted)) return { ...tried, code: 1 };
+  // Last, since all of that takes a while.
+  const switched = await findSwitch(root, branch);
+  if (switched) return { stdout: '', stderr: switched, code: 1, missing: false };
   const isThere = async () => (await readHead(root)) === target;
   const hook = new AbortController();
   let hasEnded = false;

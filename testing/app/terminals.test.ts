@@ -596,7 +596,7 @@ test.each([1, 5])(
           await app.click('textbox', /^Message/);
         },
         'Control+`',
-        'Control+v',
+        'Control+Shift+V',
       ],
       ['five', pressBesideDialog, ...'five'],
     ] as const) {

@@ -747,6 +747,51 @@ test('what is typed behind a key that leads out of a web page goes there, howeve
   await expect.poll(written).toBe('abcd');
 });
 
+test('a web page hears of Control with what follows, and nothing of it when that is the application’s key', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.waitFor('link', 'next');
+  await page.evaluate(() => {
+    const heard: string[] = [];
+    for (const type of ['keydown', 'keyup'] as const)
+      addEventListener(type, event => heard.push(`${event.code} ${event.type.slice(3)}`), true);
+    Object.assign(globalThis, { heard });
+  });
+  await page.waitUntil(() => document.hasFocus());
+  const control = (type: string, modifiers: number) =>
+    app.session.send('Input.dispatchKeyEvent', {
+      type,
+      modifiers,
+      key: 'Control',
+      code: 'ControlLeft',
+      windowsVirtualKeyCode: 17,
+    });
+  const heardWhile = async (...keys: string[]) => {
+    await page.evaluate('void (heard.length = 0)');
+    await control('rawKeyDown', 2);
+    // A page that kept itself busy from here on, or asked something, would get what is typed behind the next key.
+    const alone = await page.evaluate('heard.join()');
+    for (const key of keys) await app.press(key);
+    await control('keyUp', 0);
+    return [alone, await page.evaluate('heard.join()')];
+  };
+  const held = 'ControlLeft down';
+  expect(await heardWhile('Control+B')).toEqual(['', '']);
+  expect(await heardWhile('Control+X')).toEqual(['', `${held},KeyX down,KeyX up,ControlLeft up`]);
+  expect(await heardWhile('Control+B', 'Control+X')).toEqual([
+    '',
+    `${held},KeyX down,KeyX up,ControlLeft up`,
+  ]);
+  expect(await heardWhile()).toEqual(['', `${held},ControlLeft up`]);
+  // Nothing follows.
+  await page.evaluate('void (heard.length = 0)');
+  await control('rawKeyDown', 2);
+  await page.waitUntil('heard.length === 1');
+  await control('keyUp', 0);
+});
+
 test('what can’t be loaded is explained, and loads once it can be', async () => {
   const app = await openGallery('plain');
   const port = await freePort();

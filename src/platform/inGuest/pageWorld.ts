@@ -36,6 +36,12 @@ export function changePageWorld() {
   for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
     Reflect.deleteProperty(window, name);
   }
+  // These tell of keys that a page doesn't hear.
+  Reflect.deleteProperty(Performance.prototype, 'eventCounts');
+  Reflect.deleteProperty(
+    Object.getPrototypeOf((navigator as { scheduling?: object }).scheduling ?? {}),
+    'isInputPending',
+  );
 
   const mac = navigator.platform.startsWith('Mac');
   const onInput = ({ isTrusted }: Event) => {

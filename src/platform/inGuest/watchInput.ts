@@ -5,6 +5,7 @@ import { isBrowserKey, isModifier } from '../line/keys.ts';
 import { timeOf } from '../line/timeOf.ts';
 import { keyInput } from './keyInput.ts';
 import { listenFirst } from './lastingListeners.ts';
+import { tellOfControl } from './tellOfControl.ts';
 import { installWithholding } from './withholdKeys.ts';
 import { CLOSE_ASKED, CREDENTIAL_ASKED, KEY_CANCELLED, WINDOW_ASKED } from '../line/worlds.ts';
 
@@ -16,6 +17,7 @@ const MOST_WINDOWS_PER_SECOND = 20;
 export function watchInput(tell: (message: GuestMessage) => void, takenKeys: ReadonlyMap<string, TakenKey>) {
   const mac = navigator.platform.startsWith('Mac');
   const withholding = installWithholding(tell);
+  const control = tellOfControl();
   let cancelledByPage = false;
   let lastWheel = -Infinity;
   let windowsSince = -Infinity;
@@ -38,11 +40,15 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     const isOver = taken && key.repeat;
     if (!isOver && withholding.takes(event)) return cancel(event);
     if (taken) {
+      control.isFor(event);
       cancel(event);
       const leadsOut = taken === 'leadsOut' && !key.repeat;
       if (leadsOut) withholding.withholdAll();
       return tell({ kind: 'taken', key, leadsOut });
     }
+    // What the browser does on it, it does.
+    if (control.waits(event)) return event.stopImmediatePropagation();
+    control.goesBefore(event);
     if (key.code === 'Escape' && document.fullscreenElement) {
       // The browser sees to it only when the page fills the whole screen.
       cancel(event);
@@ -91,6 +97,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
   // for the page, so it is there only while Control is held.
   const cancelWheel = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
   const onControl = (event: MouseEvent | KeyboardEvent) => {
+    if (event.isTrusted && event instanceof MouseEvent) control.goesBefore(event);
     const change = event.ctrlKey ? addEventListener : removeEventListener;
     change('wheel', cancelWheel as EventListener, { capture: true, passive: false });
   };
@@ -102,7 +109,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     },
     keyup: event => {
       onControl(event);
-      if (event.isTrusted && withholding.takes(event)) cancel(event);
+      if (event.isTrusted && (withholding.takes(event) || control.waits(event))) cancel(event);
     },
     pointermove: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
@@ -110,6 +117,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     [CLOSE_ASKED]: onCloseAsked,
     [CREDENTIAL_ASKED]: onCredentialAsked,
     pointerdown: (event: PointerEvent) => {
+      onControl(event);
       if (event.isTrusted) tellInput(event.pointerType === 'touch' ? 'other' : 'mouseDown', event);
     },
     contextmenu: (event: MouseEvent) => event.isTrusted && tellInput('contextMenu', event),

@@ -1,0 +1,53 @@
+import { isModifier } from '../line/keys.ts';
+
+/** Longer than it takes to press the next key. */
+const LONGEST_WAIT_MS = 500;
+
+/** Control (or Command) alone may be the beginning of one of the application's keys. A page that heard it would have the time to give the
+ *  keyboard to another frame, a question or a new window, and to get what is typed behind that key. So it hears of Control, and
+ *  of what is held down with it, only with what follows, and never if that was the application's. */
+export function tellOfControl() {
+  const untold = new Map<string, () => void>();
+  let isForApplication = false;
+  let waiting: ReturnType<typeof setTimeout>;
+  const isHeld = ({ ctrlKey, metaKey }: MouseEvent | KeyboardEvent) => ctrlKey || metaKey;
+  const tell = () => {
+    clearTimeout(waiting);
+    const events = [...untold.values()];
+    untold.clear();
+    for (const dispatch of events) dispatch();
+  };
+
+  return {
+    /** Answers whether the page shall not hear of it, or not yet. */
+    waits(event: KeyboardEvent): boolean {
+      const { type, code, key, repeat } = event;
+      if (type === 'keyup') {
+        if (isForApplication && untold.delete(code)) return true;
+        if (untold.has(code)) tell();
+        return false;
+      }
+      if (!isModifier(key) || !isHeld(event)) return false;
+      if (repeat) return untold.has(code);
+      const [target] = event.composedPath();
+      untold.set(code, () => target!.dispatchEvent(new KeyboardEvent(type, event)));
+      isForApplication = false;
+      clearTimeout(waiting);
+      waiting = setTimeout(tell, LONGEST_WAIT_MS);
+      return true;
+    },
+    /** The page is about to hear of this, which also says whether Control is held. */
+    goesBefore(event: MouseEvent | KeyboardEvent) {
+      // It may have been let go elsewhere.
+      if (!isHeld(event)) untold.clear();
+      tell();
+    },
+    /** The application takes this one. */
+    isFor({ code }: KeyboardEvent) {
+      clearTimeout(waiting);
+      isForApplication = true;
+      // Its end would name it.
+      untold.set(code, () => {});
+    },
+  };
+}

@@ -316,6 +316,37 @@ test('what a page opens comes behind the tab to which its user has gone on', asy
   // As pages do that find out first whether they may.
   await app.click('tab', 'Page /start');
   expect(await opensInFront(`open('').close(), open('/next')`, '/next')).toBe(true);
+  // The rest of the address would go to the new page.
+  await app.click('tab', 'Page /start');
+  await app.click('textbox', 'Address');
+  expect(await opensInFront(`open('/later-on')`, '/later-on')).toBe(false);
+  expect(await app.findAll('textbox', 'Address')).toMatchObject([{ focused: true }]);
+});
+
+test('a page that fills the screen takes no keyboard from elsewhere, and uncovers nothing that could be pressed unseen', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.evaluate(() => {
+    const fill = () => void document.documentElement.requestFullscreen();
+    document.links[0]!.outerHTML = '<button id="fill">fill</button>';
+    document.querySelector<HTMLElement>('#fill')!.onclick = fill;
+  });
+  await page.click('button', 'fill');
+  await app.waitUntil(() => document.fullscreenElement !== null);
+  await page.evaluate(() => document.exitFullscreen());
+  await app.waitUntil(() => document.fullscreenElement === null);
+  await app.click('button', 'Hide sidebar');
+  await sleep(600);
+  await app.click('button', 'Hide sidebar');
+  await app.waitFor('button', 'Show sidebar');
+
+  await app.type('textbox', /^Message…/, 'Half a ');
+  await page.evaluate(() => document.documentElement.requestFullscreen());
+  await app.press('w');
+  await expect.poll(() => app.text('textbox', /^Message/)).toBe('Half a w');
+  expect(await app.evaluate(() => document.fullscreenElement)).toBe(null);
 });
 
 test('whoever presses a link to a new page writes nowhere else, and may enter another address at once', async () => {
@@ -874,6 +905,8 @@ test('past the warning of a certificate goes its user, and no script', async () 
   const server = await startHttpsServer(() => ({ body: 'Here all the same' }));
   await go(app, server);
   await app.waitFor('button', `Continue to ${new URL(server).host} (unsafe)`);
+  // It may have come below the mouse just now.
+  await app.click('button', /^Continue to/);
   const page = await app.guest();
   const tries = [
     'certificateErrorPageController.proceed()',

@@ -34,6 +34,13 @@ export function pressOnce() {
   for (const type of ['pointerdown', 'mousedown', 'click', 'auxclick', 'dblclick'] as const)
     addEventListener(type, onPress, true);
   addEventListener('pointermove', event => last && !isSamePlace(event) && uncoverGuests(), true);
+  let wasFilled = false;
+  addEventListener('resize', () => {
+    const isFilled = document.fullscreenElement !== null;
+    // A web page that fills the screen may end that as the mouse comes. No other event tells of it.
+    if (wasFilled && !isFilled) comesUnasked(document.body);
+    wasFilled = isFilled;
+  });
 }
 
 function onPress(event: MouseEvent) {
@@ -59,11 +66,14 @@ function onPress(event: MouseEvent) {
 
 /** A web page could have its user press what comes there when it has gone. Keys work at once. */
 export function comesUnasked(panel: HTMLElement) {
-  clearTimeout(noticing);
   panel.dataset.unnoticed = '';
   // Nobody sees it before it is drawn.
   requestAnimationFrame(() => {
-    noticing = setTimeout(() => delete panel.dataset.unnoticed, NOTICING_MS);
+    clearTimeout(noticing);
+    noticing = setTimeout(() => {
+      for (const noticed of document.querySelectorAll('[data-unnoticed]'))
+        noticed.removeAttribute('data-unnoticed');
+    }, NOTICING_MS);
   });
 }
 

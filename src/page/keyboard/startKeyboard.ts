@@ -42,7 +42,7 @@
 // THE MOUSE IS PRESSED ON
 //   a text beside an open dialog                        the text; a password’s prompt keeps it   goToPressedText
 //   the same once more, as a double click               whoever has it after the first press     pressOnce
-//   what a page has just uncovered by closing itself    whoever has it                           pressOnce
+//   what a page has just brought below the mouse        whoever has it                           pressOnce
 //   an answer to a question                             it, or the button that goes on           QuestionsCard.tsx
 //   a tab beside theirs, a file’s search from its text  what was pressed                         pressInPassing
 //   a button of a conversation, from a text elsewhere   what was pressed                         pressInPassing

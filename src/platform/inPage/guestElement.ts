@@ -369,9 +369,12 @@ export function installGuestElement(line: Line): () => boolean {
       if (permission === 'fullscreen') {
         event.preventDefault();
         unanswered.push(request);
-        // Only its user gives it the whole screen. Until then it fills its own place.
+        // Only its user gives it the whole screen, and not while they write elsewhere. Until then it fills its own place.
+        const hasUser = () =>
+          frame.checkVisibility({ visibilityProperty: true }) &&
+          document.activeElement === elementByToken.get(token);
         line.call('guest:isTouched', token).then(
-          isTouched => isTouched && frame.checkVisibility({ visibilityProperty: true }) && request.allow(),
+          isTouched => isTouched && hasUser() && request.allow(),
           () => request.deny(),
         );
       }

@@ -43,12 +43,13 @@ export class BrowserTabs {
 
   /**
    * Without an address, an empty one. A page of an isolated tab opens no others: they would share its secrets. With an
-   * `openerId` it opens beside that tab only, which may belong to a conversation that was just left.
+   * `openerId` it opens beside that tab only, which may belong to a conversation that was just left,
+   * and behind it if its user is writing there, but not in its page.
    */
-  readonly open = ({ url = '', isIsolated = false, openerId = '' } = {}) => {
+  readonly open = ({ url = '', isIsolated = false, openerId = '', isBehind = false } = {}) => {
     const tab = { ...browserTab({ url }), ...(openerId && { openerId }) };
     // Whoever is in a page goes on in the one that it opens.
-    if (!openerId || this.#app.window.isWritingIn(openerId)) this.#app.workbench.noteAsked();
+    if (!isBehind && (!openerId || this.#app.window.isWritingIn(openerId))) this.#app.workbench.noteAsked();
     this.#app.workbench.change(workbench => {
       if (openerId && !workbench.tabs.some(({ id }) => id === openerId)) return workbench;
       if (url && isIsolated) {
@@ -61,7 +62,7 @@ export class BrowserTabs {
         const refused = { byTabId: workbench.activeTabId, at: performance.now() };
         return { ...workbench, error, ...(!openerId && { refused }) };
       }
-      const activate = !openerId || isIn(openerId, workbench);
+      const activate = !openerId || (!isBehind && isIn(openerId, workbench));
       return { ...openTab(workbench, tab, { activate }), error: undefined };
     });
   };

@@ -18,8 +18,9 @@ import { Icon } from '../../kit/controls/Icon.tsx';
 import { PanelNote } from '../../kit/controls/PanelNote.tsx';
 import type { Size } from '../../kit/overlays/placement.ts';
 import { focusAfterPress } from '../../keyboard/focusAfterPress.ts';
+import { comesUnasked } from '../../keyboard/pressOnce.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
-import { isGuest } from '../../keyboard/textFields.ts';
+import { focusedText, isGuest } from '../../keyboard/textFields.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { BLANK_PAGE } from '../../state/workbench/browserTabs.ts';
 import { describeLoadError, loadErrorTitle, type LoadError } from './address.ts';
@@ -72,7 +73,8 @@ interface BrowserPanelProps {
   onUrlChange(url: string): void;
   /** Empty when the page has none. */
   onFaviconChange(favicon: string): void;
-  onOpenNewTab(url: string): void;
+  /** `isBehind` while its user writes in the address, say: the rest of it would go to the new page. */
+  onOpenNewTab(url: string, isBehind: boolean): void;
   /** Its page has nothing to show, and never will. */
   onNeedless(): void;
   onSendToComposer?: (sent: SentElement) => void;
@@ -138,6 +140,11 @@ export function BrowserPanel(props: BrowserPanelProps) {
     if (hasFailed && panelRef.current!.querySelector('orvanteel-guest:focus-within'))
       focusAll(addressRef.current);
   }, [hasFailed]);
+  const isPassable = active && loadError?.isPassable === true;
+  useLayoutEffect(() => {
+    // A page may go there as the mouse comes.
+    if (isPassable) comesUnasked(panelRef.current!.querySelector<HTMLElement>('.browser-viewport')!);
+  }, [isPassable]);
   useReports(page, props);
   useBrowserKeys({ page, active, panelRef, addressRef, openSearch });
   useEffect(() => {
@@ -265,7 +272,7 @@ function useReports(page: BrowserPage, props: BrowserPanelProps) {
     () =>
       orvanteelDesktop.onBrowserEvent(event => {
         if (event.type === 'open-new-tab' && page.hasGuest(event.webContentsId)) {
-          host.current.onOpenNewTab(event.url);
+          host.current.onOpenNewTab(event.url, !!focusedText()?.closest('.browser-panel'));
         }
       }),
     [page, host],

@@ -72,7 +72,9 @@ export function BrowserTabSurface({ tab, sessionId, active }: BrowserTabSurfaceP
         onTitleChange={title => app.browserTabs.note(id, { title })}
         onUrlChange={url => app.browserTabs.note(id, { url })}
         onFaviconChange={favicon => app.browserTabs.note(id, { favicon: favicon || undefined })}
-        onOpenNewTab={url => app.browserTabs.open({ url, isIsolated: isolatedSession, openerId: id })}
+        onOpenNewTab={(url, isBehind) =>
+          app.browserTabs.open({ url, isIsolated: isolatedSession, openerId: id, isBehind })
+        }
         onNeedless={() => app.browserTabs.goBackFrom(id)}
         onSendToComposer={sessionId ? sendElement : undefined}
         onSendScreenshotToComposer={

@@ -776,6 +776,23 @@ test('what is typed behind a key that leads out of a web page goes there, howeve
   await app.waitForGone('region', 'Terminals');
   await pressWhileBusy('Control+L', 'Escape', 'd');
   await expect.poll(written).toBe('abcd');
+
+  // In the same order, also if they edit there and write on while the application is busy, too.
+  await app.press('Control+`');
+  await app.waitFor('region', 'Terminals');
+  await page.click('textbox');
+  await app.evaluate(() => {
+    const work = () => {
+      for (const end = performance.now() + 80; performance.now() < end;);
+    };
+    setInterval(work, 100);
+  });
+  await pressWhileBusy('Control+A', 'Control+`', ...[...'abcd'].flatMap(letter => [letter, 'Home']));
+  for (const letter of 'efghij') {
+    await sleep(50);
+    await Promise.all([app.press(letter), app.press('Home')]);
+  }
+  await expect.poll(written).toBe('jihgfedcba');
 });
 
 test('a web page hears of Control with what follows, and nothing of it when that is the application’s key', async () => {

@@ -57,7 +57,9 @@ export class KeysLeadingOut {
       if (isInPage === undefined) this.#waiting = [];
       else await inTime(Promise.all(keys.map(pressAgain)));
       await isHeard;
-      isOver = await inTime(frames.stopWithholding());
+      // The next ones would overtake those that still wait.
+      const isNext = !this.#isLed && this.#waiting.length === 0;
+      isOver = isNext && (await inTime(frames.stopWithholding()));
     } while (isOver === false || this.#isLed || this.#waiting.length > 0);
     // A frame that is stuck hears of it later.
     if (!isOver) void frames.withhold('none');

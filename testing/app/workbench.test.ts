@@ -72,13 +72,40 @@ test('who opens the changes or the files from no text of theirs writes there, an
 
   await app.type('textbox', /^Message/, 'Half');
   await openAndWrite(app, 'Changes', [...' a word']);
-  await expect.poll(async () => (await app.text('textbox', /^Message/)).trim()).toBe('Half a word');
+  const message = async () => (await app.text('textbox', /^Message/)).trim();
+  await expect.poll(message).toBe('Half a word');
+  await panel.click('treeitem', /^a\.txt/);
+  await openAndWrite(app, 'Files', ['s']);
+  await expect.poll(message).toBe('Half a words');
   await app.press('Control+`');
   await app.waitUntil(() => document.activeElement?.closest('.xterm') != null);
   await openAndWrite(app, 'Files', [...'echo $((6*7))', 'Enter']);
   await app.waitUntil(() => document.querySelector('.terminal-dock')!.textContent.includes('42'));
   await openAndWrite(app, 'Changes', [...'tide']);
   expect(await valueOf('Commit message')).toBe('Lamp\nlit');
+});
+
+test('who has just come to the changes commits none that can’t be seen yet, and tells the agent about a file they open', async () => {
+  const { app, folder, panel } = await openPanel({ 'a.txt': 'lamp\n' });
+  execFileSync('git', ['init', '-q'], { cwd: folder });
+  // From the press on, the next frame never comes.
+  await app.click('button', 'New tab');
+  await app.evaluate(() => {
+    const stop = () => (window.requestAnimationFrame = () => 0);
+    addEventListener('click', stop, { capture: true, once: true });
+  });
+  await app.click('menuitem', 'Changes');
+  await panel.waitFor('textbox', 'Commit message');
+  // While a commit runs, its message takes no text.
+  for (const key of ['x', 'Control+Enter', 'y']) await app.press(key);
+  expect((await panel.waitFor('textbox', 'Commit message')).value).toBe('xy');
+
+  for (const key of ['Backspace', 'Backspace']) await app.press(key);
+  await app.reload();
+  await openFromNewTab(app, 'Changes');
+  await panel.click('button', 'a.txt');
+  await app.press('w');
+  expect((await app.text('textbox', /^Message/)).trim()).toBe('w');
 });
 
 test('a commit that ends takes the keyboard from nobody who has pressed something elsewhere since', async () => {
@@ -88,7 +115,7 @@ test('a commit that ends takes the keyboard from nobody who has pressed somethin
   await writeFile(join(folder, '.git/hooks/pre-commit'), hook, { mode: 0o755 });
   await openFromNewTab(app, 'Changes');
   await panel.type('textbox', 'Commit message', 'Lamp');
-  await app.press('Control+Enter');
+  await panel.click('button', 'Commit all 1');
   await panel.waitFor('button', 'Stop');
   await app.within('main').click('heading', 'Where is the tide');
   await writeFile(join(folder, '.git/go'), '');

@@ -70,7 +70,7 @@ const BEGUN_MESSAGE = '.chat-composer:not(.workbench *):has(.chat-input:not([dat
  *  because nothing else has asked for it. */
 export function isWritingOutsidePanel(): boolean {
   const place = lastPlace() ?? null;
-  if (place?.closest('.workbench')) return false;
+  if (place?.closest('.workbench') && isWritable(place)) return false;
   if (document.querySelector(BEGUN_MESSAGE)) return true;
   return isWritable(place) === true && !place!.closest('.chat-composer');
 }

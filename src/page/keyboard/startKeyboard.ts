@@ -46,6 +46,7 @@
 //   an answer to a question                             it, or the button that goes on           QuestionsCard.tsx
 //   a tab beside theirs, a file’s search from its text  what was pressed                         pressInPassing
 //   a button of a conversation, from a text elsewhere   what was pressed                         pressInPassing
+//   a changed file, from a commit’s empty message       what was pressed                         useAwaitedMessage
 //   a button beside the address, from there             the web page                             pressInPassing
 //   any other button, from their text                   their text                               pressInPassing
 //   a button of a bar                                   whoever has it                           pressInPassing

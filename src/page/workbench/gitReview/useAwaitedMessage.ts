@@ -32,7 +32,8 @@ export function useAwaitedMessage(
       if (!field) return before.current?.focus({ preventScroll: true });
       field.focus();
       field.setSelectionRange(field.value.length, field.value.length);
-      if (review.get().commitMessage) commitNothingUnseen(field);
+      commitNothingUnseen(field);
+      leaveToRead(field);
     };
     void keys.handOver(typed => field && write(review, typed), enter, field ?? undefined);
   }, [request, isRead, keys, review]);
@@ -50,14 +51,22 @@ const mayCommit = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
   key === 'Tab' || (key === 'Enter' && (ctrlKey || metaKey));
 
 /** It takes all files where none is staged, and nobody can have noticed yet which they are. */
-function commitNothingUnseen(message: HTMLElement) {
-  const noticing = new AbortController();
-  const refuse = (event: KeyboardEvent) => {
-    if (!mayCommit(event)) return;
+function commitNothingUnseen(message: HTMLTextAreaElement) {
+  let noticedAt = Infinity;
+  message.addEventListener('keydown', event => {
+    // A busy page hears of a key later than it was pressed.
+    if (event.timeStamp > noticedAt || !message.value.trim() || !mayCommit(event)) return;
     event.preventDefault();
     event.stopPropagation();
-  };
-  message.addEventListener('keydown', refuse, { signal: noticing.signal });
+  });
   // From the next frame on.
-  requestAnimationFrame(() => setTimeout(() => setTimeout(() => noticing.abort(), NOTICING_MS)));
+  requestAnimationFrame(() => setTimeout(() => (noticedAt = performance.now() + NOTICING_MS)));
+}
+
+/** Whoever opens a file there before they have written anything has come to read, and goes on with the agent. */
+function leaveToRead(message: HTMLTextAreaElement) {
+  const onPress = ({ target }: PointerEvent) => {
+    if (!message.value && (target as Element).closest('.review-file-toggle')) message.blur();
+  };
+  addEventListener('pointerdown', onPress, { capture: true, once: true });
 }

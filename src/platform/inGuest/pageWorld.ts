@@ -36,12 +36,7 @@ export function changePageWorld() {
   for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
     Reflect.deleteProperty(window, name);
   }
-  // These tell of keys that a page doesn't hear.
-  Reflect.deleteProperty(Performance.prototype, 'eventCounts');
-  Reflect.deleteProperty(
-    Object.getPrototypeOf((navigator as { scheduling?: object }).scheduling ?? {}),
-    'isInputPending',
-  );
+  hideUnheardKeys();
 
   const mac = navigator.platform.startsWith('Mac');
   const onInput = ({ isTrusted }: Event) => {
@@ -56,6 +51,23 @@ export function changePageWorld() {
   });
   // Insecure pages have none.
   if (typeof CredentialsContainer === 'function') guardCredentials(CredentialsContainer.prototype);
+}
+
+/** The browser's own figures tell of keys that the page doesn't hear, and it could give the keyboard away in that moment. */
+function hideUnheardKeys() {
+  Reflect.deleteProperty(Performance.prototype, 'eventCounts');
+  Reflect.deleteProperty(Performance.prototype, 'interactionCount');
+  const { scheduling } = navigator as { scheduling?: object };
+  if (scheduling) Reflect.deleteProperty(Object.getPrototypeOf(scheduling), 'isInputPending');
+  const isTelling = (type?: string) => /^(event|first-input|long-animation-frame)$/.test(String(type));
+  PerformanceObserver.prototype.observe = new Proxy(PerformanceObserver.prototype.observe, {
+    apply(observe, self, [given]: [PerformanceObserverInit?]) {
+      const { type, entryTypes, ...more } = { ...given };
+      if (type !== undefined) return isTelling(type) ? undefined : apply(observe, self, [{ ...more, type }]);
+      const types = entryTypes && [...entryTypes].filter(each => !isTelling(each));
+      return apply(observe, self, [{ ...more, entryTypes: types }]);
+    },
+  });
 }
 
 /** The user has pressed something here since the page last asked for a key or an account. */

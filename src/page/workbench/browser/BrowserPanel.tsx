@@ -20,7 +20,7 @@ import type { Size } from '../../kit/overlays/placement.ts';
 import { focusAfterPress } from '../../keyboard/focusAfterPress.ts';
 import { comesUnasked } from '../../keyboard/pressOnce.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
-import { focusedText, isGuest } from '../../keyboard/textFields.ts';
+import { isGuest } from '../../keyboard/textFields.ts';
 import { useLatest } from '../../kit/react/useLatest.ts';
 import { BLANK_PAGE } from '../../state/workbench/browserTabs.ts';
 import { describeLoadError, loadErrorTitle, type LoadError } from './address.ts';
@@ -73,7 +73,7 @@ interface BrowserPanelProps {
   onUrlChange(url: string): void;
   /** Empty when the page has none. */
   onFaviconChange(favicon: string): void;
-  /** `isBehind` while its user writes in the address, say: the rest of it would go to the new page. */
+  /** `isBehind` while its user writes another address: the rest of that would go to the new page. */
   onOpenNewTab(url: string, isBehind: boolean): void;
   /** Its page has nothing to show, and never will. */
   onNeedless(): void;
@@ -272,7 +272,7 @@ function useReports(page: BrowserPage, props: BrowserPanelProps) {
     () =>
       orvanteelDesktop.onBrowserEvent(event => {
         if (event.type === 'open-new-tab' && page.hasGuest(event.webContentsId)) {
-          host.current.onOpenNewTab(event.url, !!focusedText()?.closest('.browser-panel'));
+          host.current.onOpenNewTab(event.url, page.isAddressFocused);
         }
       }),
     [page, host],

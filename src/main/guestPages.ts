@@ -45,7 +45,7 @@ export class GuestPages {
       key => {
         const pane = matchPaneShortcut(key, IS_MAC);
         if (pane) return LEADS_OUT.has(pane) ? 'leadsOut' : true;
-        return isBrowserShortcut(key) && (key.code === 'KeyL' ? 'leadsOut' : true);
+        return isBrowserShortcut(key) && (key.code === 'KeyR' || 'leadsOut');
       },
       key => {
         // Holding a shortcut down acts once.

@@ -751,6 +751,10 @@ test('what is typed behind a key that leads out of a web page goes there, howeve
   };
   const written = () => page.evaluate(() => document.querySelector('input')!.value);
 
+  await pressWhileBusy('Control+F', 'x', 'y');
+  await app.waitUntil(() => (document.activeElement as HTMLInputElement).value === 'xy');
+  await app.press('Escape');
+  await page.waitUntil(() => document.hasFocus());
   await pressWhileBusy('Control+L', 'x', 'y');
   await expect.poll(() => shownAddress(app)).toBe('xy');
   await app.press('Escape');

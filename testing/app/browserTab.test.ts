@@ -837,11 +837,25 @@ test('a web page hears of Control with what follows, and nothing of it when that
     `${held},KeyX down,KeyX up,ControlLeft up`,
   ]);
   expect(await heardWhile()).toEqual(['', `${held},ControlLeft up`]);
+  // The mouse's movements come late, from before it.
+  await page.evaluate('void (heard.length = 0)');
+  await control('rawKeyDown', 2);
+  await page.hover('link', 'next');
+  await app.press('Control+X');
+  await control('keyUp', 0);
+  expect(await page.evaluate('heard.join()')).toBe(`${held},KeyX down,KeyX up,ControlLeft up`);
   // Nothing follows.
   await page.evaluate('void (heard.length = 0)');
   await control('rawKeyDown', 2);
   await page.waitUntil('heard.length === 1');
   await control('keyUp', 0);
+  // It is let go elsewhere: a page that heard of it only then would keep it down.
+  await page.evaluate('void (heard.length = 0)');
+  await control('rawKeyDown', 2);
+  await app.click('textbox', 'Address');
+  await control('keyUp', 0);
+  await page.waitUntil(() => !document.hasFocus());
+  expect(await page.evaluate('new Promise(end => setTimeout(() => end(heard.join()), 500))')).toBe('');
 });
 
 test('what can’t be loaded is explained, and loads once it can be', async () => {

@@ -38,10 +38,16 @@ export function tellOfControl() {
     },
     /** The page is about to hear of this, which also says whether Control is held. */
     goesBefore(event: MouseEvent | KeyboardEvent) {
-      // It may have been let go elsewhere.
-      if (!isHeld(event)) untold.clear();
+      if (!isHeld(event)) {
+        // The mouse's movements come late, from before Control went down.
+        if (event instanceof MouseEvent) return;
+        // It may have been let go elsewhere.
+        untold.clear();
+      }
       tell();
     },
+    /** The keyboard is elsewhere, and Control may be let go there: what comes next here says whether it is held. */
+    isLeft: () => clearTimeout(waiting),
     /** The application takes this one. */
     isFor({ code }: KeyboardEvent) {
       clearTimeout(waiting);

@@ -111,6 +111,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       onControl(event);
       if (event.isTrusted && (withholding.takes(event) || control.waits(event))) cancel(event);
     },
+    blur: ({ target }: FocusEvent) => target === window && control.isLeft(),
     pointermove: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
     [WINDOW_ASKED]: onWindowAsked,

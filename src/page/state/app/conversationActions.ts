@@ -48,6 +48,8 @@ export class ConversationActions {
     const blank = findUntouchedBlank(repository, repository.workspaceRoot);
     if (blank) return this.#app.selection.select(repository.id, blank.id);
     const { id } = repository;
+    // If it takes long, the transcript goes before the new conversation is there.
+    this.#app.selection.keepReadingPosition();
     this.#app.set({ creatingConversationIn: id });
     // A double click means one conversation.
     if (this.#creatingIn.has(id)) return;

@@ -167,7 +167,7 @@ export class ComposerDraft {
   keepForNone(projectId: string) {
     const text = this.#typedAhead.get(projectId)?.replaceAll(ENTER, '\n');
     if (text) this.#typedAhead.set(projectId, text);
-    this.nameNewConversation(projectId, this.#app.get().currentConversation?.id ?? projectId);
+    this.nameNewConversation(projectId, this.#app.get().selectedConversationId || projectId);
     this.takeTypedAhead();
   }
 

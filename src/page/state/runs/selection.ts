@@ -166,6 +166,8 @@ export class Selection {
 
   /** Moves to what is left once these conversations, or whole repositories, have gone. */
   reselectAfterRemoval(removedIds: string[], excludedRepositoryIds: string[] = []) {
+    // Whoever has asked for a new one since gets that in a moment, and writes for it already.
+    if (this.#app.get().creatingConversationIn) return;
     const repositories = repositoriesOf(this.#app.get()).filter(
       ({ id }) => !excludedRepositoryIds.includes(id),
     );

@@ -53,20 +53,27 @@ const mayCommit = ({ key, ctrlKey, metaKey }: KeyboardEvent) =>
 /** It takes all files where none is staged, and nobody can have noticed yet which they are. */
 function commitNothingUnseen(message: HTMLTextAreaElement) {
   let noticedAt = Infinity;
-  message.addEventListener('keydown', event => {
+  const onKey = (event: KeyboardEvent) => {
     // A busy page hears of a key later than it was pressed.
-    if (event.timeStamp > noticedAt || !message.value.trim() || !mayCommit(event)) return;
+    if (event.timeStamp > noticedAt) return message.removeEventListener('keydown', onKey);
+    if (!message.value.trim() || !mayCommit(event)) return;
     event.preventDefault();
     event.stopPropagation();
-  });
+  };
+  message.addEventListener('keydown', onKey);
   // From the next frame on.
   requestAnimationFrame(() => setTimeout(() => (noticedAt = performance.now() + NOTICING_MS)));
 }
 
 /** Whoever opens a file there before they have written anything has come to read, and goes on with the agent. */
 function leaveToRead(message: HTMLTextAreaElement) {
+  const waiting = new AbortController();
+  const { signal } = waiting;
+  message.addEventListener('input', () => waiting.abort(), { signal });
   const onPress = ({ target }: PointerEvent) => {
-    if (!message.value && (target as Element).closest('.review-file-toggle')) message.blur();
+    const opensFile = (target as Element).closest('.review-file-toggle') !== null;
+    if (opensFile && !message.value) message.blur();
+    if (opensFile || target === message || !message.isConnected) waiting.abort();
   };
-  addEventListener('pointerdown', onPress, { capture: true, once: true });
+  addEventListener('pointerdown', onPress, { capture: true, signal });
 }

@@ -143,7 +143,7 @@ async function askTerminal(current: Press) {
 }
 
 function stay() {
-  if (!press?.isAsking || !leavesKeyboard(press)) return;
+  if (!press?.isAsking || !press.field.isConnected || !leavesKeyboard(press)) return;
   if (press.leadsBack) bringIntoView(press.field);
   press.field.focus({ preventScroll: true });
 }
@@ -209,4 +209,6 @@ function pressOne(event: KeyboardEvent) {
   if (!isFree) return;
   if (event.key === 'Backspace') document.execCommand('delete');
   else if (event.key !== 'Enter') document.execCommand('insertText', false, event.key);
+  else if (document.activeElement instanceof HTMLTextAreaElement)
+    document.execCommand('insertText', false, '\n');
 }

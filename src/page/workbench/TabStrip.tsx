@@ -159,8 +159,10 @@ function TabItems({ tab, tabs, onChosen }: TabItemsProps) {
   const app = useAppStore();
   const index = tabs.findIndex(({ id }) => id === tab.id);
   const close = (closed: WorkbenchTab[]) => () => {
-    onChosen();
+    // What had the keyboard has it again then.
+    flushSync(onChosen);
     app.closing.closeTabs(closed.map(({ id }) => id));
+    if (closed.includes(tab)) returnToPrompt();
   };
   const copy = (text: string) => () => {
     onChosen();

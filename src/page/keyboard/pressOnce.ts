@@ -67,6 +67,7 @@ function onPress(event: MouseEvent) {
 /** A web page could have its user press what comes there when it has gone. Keys work at once. */
 export function comesUnasked(panel: HTMLElement) {
   panel.dataset.unnoticed = '';
+  clearTimeout(noticing);
   // Nobody sees it before it is drawn.
   requestAnimationFrame(() => {
     clearTimeout(noticing);

@@ -77,8 +77,8 @@ export function expectOpeningEnter(id: string | null) {
 /** Its user has pressed into the text by now. */
 export const expectMeantEnter = () => void (strayUntil = -Infinity);
 
-/** To be called before a key sends anything. True when it was an Enter for a button that has just gone, or for a search that
- *  nothing has begun; it does nothing then. */
+/** To be called before a key sends anything. True when it was an Enter for a button that has just gone, for a search that nothing
+ *  has begun, or for a conversation that nobody can have seen yet; it does nothing then. */
 export function takeStrayEnter(event: KeyboardEvent): boolean {
   if (event.key !== 'Enter' || event.shiftKey) return false;
   const isSearching = search?.defaultPrevented === false && event.timeStamp - search.timeStamp < SEARCHING_MS;

@@ -2,6 +2,7 @@ import type { AppShellState } from '../../state/data/appState.ts';
 import { conversationDisplayTitle } from '../../../protocol/conversation/sidebarEntries.ts';
 import {
   currentRecord,
+  findRepositoryOfSession,
   repositoriesOf,
   runningConversations,
   selectedConversation,
@@ -34,9 +35,9 @@ export const isBusy = (state: AppShellState) =>
 
 /** Why no branch can be switched and no worktree made now; empty when both can. */
 export function obstacleToSwitch(state: AppShellState): string {
-  const sessions = repositoriesOf(state).flatMap(repository => repository.sessions);
   const nameOf = (id: string) => {
-    const session = sessions.find(each => each.id === id);
+    const repository = findRepositoryOfSession(repositoriesOf(state), id);
+    const session = repository?.sessions.find(each => each.id === id);
     return session ? `“${conversationDisplayTitle(session)}”` : 'a conversation';
   };
   const working = [

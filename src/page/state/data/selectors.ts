@@ -180,7 +180,9 @@ export const hasUnsavedFiles = (state: AppShellState) =>
 export const allUnsavedFiles = derive([state => state.conversations], conversations =>
   [...conversations].flatMap(([workbenchId, { workbench }]): UnsavedFile[] =>
     unsavedFiles(workbench?.tabs).map(({ id, title, preview }) => ({
-      ...{ workbenchId, tabId: id, title },
+      workbenchId,
+      tabId: id,
+      title,
       path: preview.relativePath,
     })),
   ),

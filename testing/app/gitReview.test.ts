@@ -159,7 +159,8 @@ test('of a refused commit, the end of the hook’s words is in view, which gives
 
 test('the reason why a hook has refused can be read with the mouse still on the button', async () => {
   const { app, show, root } = await openReview({ a: '1\n' });
-  writeFileSync(join(root, '.git/hooks/pre-commit'), '#!/bin/sh\nsleep 0.5; exit 1\n', { mode: 0o755 });
+  const hook = '#!/bin/sh\nwhile [ ! -e .git/go ]; do sleep 0.05; done; exit 1\n';
+  writeFileSync(join(root, '.git/hooks/pre-commit'), hook, { mode: 0o755 });
   appendFileSync(join(root, 'a'), '2\n');
   await show();
   await app.type('textbox', 'Commit message', 'Two');
@@ -168,6 +169,7 @@ test('the reason why a hook has refused can be read with the mouse still on the 
     app.evaluate(() => getComputedStyle(document.querySelector('.commit-message textarea')!).opacity);
   // As long as it takes no letters.
   await expect.poll(look).not.toBe('1');
+  writeFileSync(join(root, '.git/go'), '');
   await app.waitFor('alert');
   expect(await look()).toBe('1');
   await new Promise(resolve => setTimeout(resolve, 700));

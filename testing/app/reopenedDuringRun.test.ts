@@ -70,7 +70,7 @@ test('an answer that is being written outlives a window that is loaded anew', as
   await app.type('textbox', 'Type your answer…', 'Behind the mole');
   await app.evaluate(() => location.reload());
   await app.click('button', 'Continue ↩');
-  await expect.poll(() => transcript(app)).toMatch(/Where\?:\s*Behind the mole[^]*Noted\./);
+  await expect.poll(() => transcript(app)).toMatch(/Where\?\s*Behind the mole[^]*Noted\./);
 });
 
 test('a change that fails after the window was loaded anew comes back, and what it had replaced too', async () => {

@@ -272,9 +272,14 @@ test.runIf(process.platform === 'linux')(
     await write(app, `clear; for each in 1 2 3 4 5 6 7 8; do printf '${link}'; done`);
     await app.press('Enter');
     await expect.poll(() => shown(app)).toMatch(/^(\S+piers\s+){8}/);
-    const resting = { type: 'mouseMoved', x: place.x + 20, y: place.y };
-    await app.session.send('Input.dispatchMouseEvent', resting);
-    await app.waitUntil(() => document.querySelector('.tooltip')?.textContent === 'https://reef.test/');
+    const tooltip = async () => {
+      // What is still being printed takes it away.
+      for (const x of [place.x + 300, place.x + 20])
+        await app.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x, y: place.y });
+      await sleep(1000);
+      return app.evaluate(() => document.querySelector('.tooltip')?.textContent);
+    };
+    await expect.poll(tooltip).toBe('https://reef.test/');
     await mouse('mousePressed');
     await mouse('mouseReleased');
     await expect.poll(opened).toBe('https://quay.test/lamps\nhttps://reef.test/\n');

@@ -263,7 +263,7 @@ test('whoever closes a changed file and writes on does not save it, but Enter at
   };
   await close();
   // An ignored key puts nothing off, and whoever looks for an answer writes no more.
-  for (const key of ['o', 'n', ' ', 'Enter']) await app.press(key);
+  await Promise.all(['o', 'n', ' ', 'Enter'].map(key => app.press(key)));
   expect(await app.findAll('button', 'Save')).toMatchObject([{ focused: true }]);
   for (const key of ['n', 'Shift+Tab', ' ']) await app.press(key);
   await app.waitForGone('alertdialog');

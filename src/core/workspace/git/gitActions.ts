@@ -277,10 +277,14 @@ export async function commitGitChanges(
   const commit = await runGit(root, args, 'change', { signal });
   if (commit.code !== 0) {
     const isHeadSame = (await readHead(root)) === head;
-    // Otherwise the next commit would take these versions, and not what the user has mended since.
-    await (isHeadSame ? unstageAll() : unstageWhatHasMoved());
+    const last = ['log', '-1', '--no-show-signature', '--encoding=UTF-8', '--pretty=format:%B'];
+    const isMine = async () => (await runGit(root, last)).stdout.includes(text.split('\n')[0]!.trimEnd());
     // It can be stopped too late, while a hook works on what is committed already.
-    if (isHeadSame || !signal?.aborted) return failed(wordsOf(commit) || 'Failed to commit.');
+    if (isHeadSame || !signal?.aborted || !(await isMine())) {
+      // Otherwise the next commit would take these versions, and not what the user has mended since.
+      await (isHeadSame ? unstageAll() : unstageWhatHasMoved());
+      return failed(wordsOf(commit) || 'Failed to commit.');
+    }
   }
   // HEAD may be somebody else's commit by now.
   const made = /^\[.*? (\w+)\] /.exec(commit.stdout)?.[1] ?? 'HEAD';
@@ -487,10 +491,7 @@ async function isClean(folder: string): Promise<boolean> {
 
 export async function listLocalBranches(folder: string): Promise<string[]> {
   const refs = await runGit(folder, ['for-each-ref', `--format=${BRANCH_NAME}`, 'refs/heads']);
-  return refs.stdout
-    .split('\n')
-    .map(line => line.trim())
-    .filter(Boolean);
+  return refs.stdout.split('\n').filter(Boolean);
 }
 
 /** What was done nevertheless, and what the hook had to say. */

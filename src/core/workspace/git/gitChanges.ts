@@ -131,7 +131,8 @@ export async function getGitChanges(
 
 /** Empty on a detached HEAD. */
 export async function findCurrentBranch(root: string): Promise<string> {
-  return outputOf(await runGit(root, ['branch', '--show-current'])).trim();
+  // Blanks of other alphabets may belong to its name.
+  return withoutLineEnd(outputOf(await runGit(root, ['branch', '--show-current'])));
 }
 
 /** Git has no command that tells it to programs. */
@@ -306,7 +307,7 @@ async function countUntrackedLines(workspaceRoot: string, entries: GitChangeEntr
 
 function parseGitBranches(output: string, currentBranch: string): GitBranchInfo[] {
   return output.split('\n').flatMap(line => {
-    const [name = '', seconds] = line.split('\t').map(part => part.trim());
+    const [name = '', seconds] = line.split('\t');
     const updatedAt = Number(seconds) * 1000;
     return name ? [{ name, current: name === currentBranch, ...(updatedAt > 0 && { updatedAt }) }] : [];
   });

@@ -417,7 +417,8 @@ export function installGuestElement(line: Line): () => boolean {
     'keydown',
     event => {
       if (isPressedAgain(event)) {
-        if (!hasGoneOn) return;
+        // The page itself dispatches again what has waited there.
+        if (!hasGoneOn || !event.isTrusted) return;
         event.preventDefault();
         event.stopImmediatePropagation();
       }

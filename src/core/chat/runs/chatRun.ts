@@ -693,7 +693,7 @@ export class ChatRun {
 
   /** For the next start of the application. */
   async #keepFailure(turnFailure: TurnFailure) {
-    // Behind any other failure the history tells itself how the turn has ended.
+    // What can't be tried again may have been refused for these very words.
     const brokenReply = turnFailure.retryable ? this.#stream.words.leftByStop.trim() : '';
     // Already logged when it fails, and no reason to keep the failure from the user now.
     await this.#history.saveFields({ turnFailure, ...(brokenReply && { brokenReply }) }).catch(() => {});

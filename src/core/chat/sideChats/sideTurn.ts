@@ -302,7 +302,11 @@ export class SideTurn implements SideRunHooks {
     const wasSaved = this.#canonical !== this.session.messages;
     if (replay || wasSaved) return;
     const message: CanonicalMessage = { role: 'user', text: question, localMeta: { turnId: this.turnId } };
-    this.#canonical = [...this.#canonical, message];
+    const broken: CanonicalMessage[] = this.#brokenReply
+      ? [{ role: 'assistant', text: this.#brokenReply }]
+      : [];
+    this.#brokenReply = undefined;
+    this.#canonical = [...this.#canonical, ...broken, message];
     this.#turnMessages = [message];
   }
 

@@ -88,6 +88,8 @@ async function pressLinkTo(path: string) {
   // Its title comes before its text.
   await page.waitFor('link', 'elsewhere');
   await page.evaluate(`document.querySelector('[target]').href = '${path}'`);
+  // Nobody presses it before the address has let go of the keyboard.
+  await app.waitUntil(() => document.activeElement!.localName === 'orvanteel-guest');
   await page.click('link', 'elsewhere');
   await app.waitUntil(() => document.activeElement === document.querySelectorAll('orvanteel-guest')[1]);
   return app;
@@ -319,6 +321,8 @@ test('what a page opens comes behind the tab to which its user has gone on', asy
   // The rest of the address would go to the new page.
   await app.click('tab', 'Page /start');
   await app.click('textbox', 'Address');
+  // For a moment, the browser may take the keyboard back to the page that was just shown.
+  await sleep(1000);
   expect(await opensInFront(`open('/later-on')`, '/later-on')).toBe(false);
   expect(await app.findAll('textbox', 'Address')).toMatchObject([{ focused: true }]);
 });

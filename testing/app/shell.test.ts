@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
 import type { OrvanteelTexts } from '../../src/protocol/bridge/desktopApi.ts';
@@ -307,6 +308,8 @@ test('whoever writes a message and presses a link to a line writes on there; by 
   for (const key of ' it') await app.press(key);
   await app.click('link', 'the second line');
   await app.waitUntil(isLineShown);
+  // No hand goes from the mouse to a key sooner.
+  await sleep(200);
   for (const key of ['Enter', ...' now']) await app.press(key);
   await expect.poll(() => app.text('textbox', /^Message/)).toBe('Fix it now');
   expect((await app.waitFor('textbox', 'tides.txt')).value).toBe('High\nLow');

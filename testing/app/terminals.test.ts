@@ -258,6 +258,8 @@ test.runIf(process.platform === 'linux')(
     await write(app, 'for each in 1 2 3 4 5 6 7 8; do echo https://quay.test/lamps; done');
     await app.press('Enter');
     await expect.poll(() => shown(app)).toMatch(/(\S+lamps\s+){8}/);
+    // Nobody presses what they can't have read.
+    await sleep(500);
     const opened = () => readFile(join(folder, 'opened'), 'utf8').catch(() => '');
     for (const clickCount of [1, 2]) {
       await mouse('mousePressed', clickCount);

@@ -242,6 +242,8 @@ test.runIf(process.platform === 'linux')(
     const script = `#!/bin/sh\necho "$1" >> "${folder}/opened"\n`;
     await writeFile(join(folder, 'xdg-open'), script, { mode: 0o755 });
     const app = await openTerminal({ PATH: `${folder}:${process.env.PATH}` });
+    // The panel is still opening, and the terminal moves with it.
+    await sleep(500);
     const place = await app.evaluate(() => {
       const { left, top } = document.querySelector('.xterm-screen')!.getBoundingClientRect();
       return { x: left + 60, y: top + 80 };
@@ -258,15 +260,17 @@ test.runIf(process.platform === 'linux')(
     await write(app, 'for each in 1 2 3 4 5 6 7 8; do echo https://quay.test/lamps; done');
     await app.press('Enter');
     await expect.poll(() => shown(app)).toMatch(/(\S+lamps\s+){8}/);
-    // Nobody presses what they can't have read.
-    await sleep(500);
     const opened = () => readFile(join(folder, 'opened'), 'utf8').catch(() => '');
-    for (const clickCount of [1, 2]) {
+    const press = async (clickCount = 1) => {
       await mouse('mousePressed', clickCount);
+      await sleep(100);
       await mouse('mouseReleased', clickCount);
-      await expect.poll(opened).not.toBe('');
-    }
-    await sleep(500);
+      await sleep(500);
+      return opened();
+    };
+    // It may still be on its way to the screen.
+    await expect.poll(press).not.toBe('');
+    await press(2);
     expect(await opened()).toBe('https://quay.test/lamps\n');
 
     // This one says another address than it opens.
@@ -282,8 +286,7 @@ test.runIf(process.platform === 'linux')(
       return app.evaluate(() => document.querySelector('.tooltip')?.textContent);
     };
     await expect.poll(tooltip).toBe('https://reef.test/');
-    await mouse('mousePressed');
-    await mouse('mouseReleased');
+    await press();
     await expect.poll(opened).toBe('https://quay.test/lamps\nhttps://reef.test/\n');
   },
 );

@@ -207,6 +207,7 @@ test('the key that the menu names puts the terminal away from within, too, and r
   await write(app, 'echo $((6*7))');
   for (let count = 0; count < 2; count++) await app.press(String(keyshortcuts).replace('Ctrl', 'Control'));
   await expect.poll(() => shown(app)).toMatch(/\$\(\(6\*7\)\)/);
+  await app.waitUntil(() => document.activeElement!.matches('.terminal-panel textarea'));
   await write(app, ' in all');
   await expect.poll(() => shown(app)).toMatch(/[$#] echo \$\(\(6\*7\)\) in all\s*$/);
 });

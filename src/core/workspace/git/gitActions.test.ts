@@ -378,12 +378,31 @@ test.each([
   expect(result.missingOn).toBe(missingOn);
 });
 
-test('publishes the branch that was shown, also when another is checked out right then', async () => {
+test('publishes and pushes the branch that was shown, also when another is checked out right then', async () => {
   const { home, root, sh } = await repositoryWith({ a: '1\n' });
+  const sent = () => sh('git -C ../remote for-each-ref --format="%(refname:short) %(subject)"');
   sh('git init -q --bare ../remote; git remote add origin ../remote; git branch draft');
   await comeBetween(home, 'branch --show-current', 'git switch -q draft');
   expect(await syncGitBranch(root, 'publish', undefined, 'main')).toMatchObject({ ok: true });
-  expect(sh('git -C ../remote branch --format="%(refname:short)"')).toBe('main\n');
+  expect(sent()).toBe('main Start\n');
+  sh(`git push -qu origin draft; git commit -q --allow-empty -m Draft
+    git switch -q main; git commit -q --allow-empty -m Main`);
+  expect(await syncGitBranch(root, 'push', undefined, 'main')).toMatchObject({ ok: true });
+  expect(sent()).toBe('draft Start\nmain Main\n');
+});
+
+test.each([
+  ['current', 'main', 'draft Start\nmain Main\n'],
+  ['matching', 'main', 'draft Draft\nmain Main\n'],
+  ['upstream', 'main:trunk', 'draft Start\nmain Start\ntrunk Main\n'],
+])('a push goes where the setting “%s” sends it', async (setting, ref, sent) => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  sh(`git init -q --bare ../remote; git remote add origin ../remote; git branch draft
+    git push -q origin main draft; git push -qu origin ${ref}
+    git commit -q --allow-empty -m Main; git switch -q draft; git commit -q --allow-empty -m Draft
+    git switch -q main; git config push.default ${setting}`);
+  expect(await syncGitBranch(root, 'push', undefined, 'main')).toMatchObject({ ok: true });
+  expect(sh('git -C ../remote for-each-ref --format="%(refname:short) %(subject)"')).toBe(sent);
 });
 
 test('pulls nothing into a branch that is checked out while it looks for files in the way', async () => {

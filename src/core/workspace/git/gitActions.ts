@@ -382,7 +382,8 @@ function startSync(
 ): Promise<GitRunResult> {
   if (action === 'pull') return pull(root, branch, signal);
   if (action === 'publish') return publish(root, branch, signal);
-  return runGit(root, action === 'fetch' ? ['fetch', '--prune'] : ['push'], 'sync', { signal });
+  if (action === 'push') return push(root, branch, signal);
+  return runGit(root, ['fetch', '--prune'], 'sync', { signal });
 }
 
 function syncError(
@@ -455,6 +456,18 @@ async function fastForward(root: string, branch?: string, signal?: AbortSignal):
   hasEnded = true;
   signal?.removeEventListener('abort', stop);
   return hook.signal.aborted && (await isThere()) ? { ...merged, code: 0 } : merged;
+}
+
+/** Names the branch, since another may be checked out any moment, unless the settings have more or others sent. */
+async function push(root: string, branch?: string, signal?: AbortSignal): Promise<GitRunResult> {
+  const names = String.raw`^(push\.default|remote\..*\.(push|mirror))$`;
+  const settings = (await runGit(root, ['config', '--get-regexp', names])).stdout.split('\n').filter(Boolean);
+  const isPlain = settings.every(setting => /^push\.default (simple|current)$/.test(setting));
+  // Empty where git refuses, and explains why.
+  const format = '--format=%(if)%(push)%(then)%(push:remotename)%(end)';
+  const ref = `refs/heads/${branch}`;
+  const remote = (await runGit(root, ['for-each-ref', format, ref])).stdout.trim();
+  return runGit(root, ['push', ...(isPlain && branch && remote ? [remote, ref] : [])], 'sync', { signal });
 }
 
 /** To where a plain push would go. */

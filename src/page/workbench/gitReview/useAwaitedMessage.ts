@@ -2,7 +2,6 @@ import { useLayoutEffect, useRef, useState } from 'react';
 import { KeysAhead, type TypedAhead } from '../../keyboard/KeysAhead.ts';
 import { hasGoneOn } from '../../keyboard/lastInput.ts';
 import { lastPlace } from '../../keyboard/lastPlaces.ts';
-import { AWAITING } from '../../keyboard/places.ts';
 import { NOTICING_MS } from '../../keyboard/pressOnce.ts';
 import type { GitReview } from './GitReview.ts';
 
@@ -14,7 +13,7 @@ export function useAwaitedMessage(
 ) {
   const [keys] = useState(() => {
     const isKept = (event: KeyboardEvent) => event.key === 'Enter' || mayCommit(event);
-    return new KeysAhead({ label: 'Commit message', className: AWAITING.slice(1), isKept });
+    return new KeysAhead({ label: 'Commit message', className: 'awaited-message', isKept });
   });
   const before = useRef<HTMLElement>(undefined);
   useLayoutEffect(() => {

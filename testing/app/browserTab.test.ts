@@ -773,6 +773,18 @@ test('what is typed behind a key that leads out of a web page goes there, howeve
   await app.waitUntil(() => (document.activeElement as HTMLInputElement).value === 'xy');
   await app.press('Escape');
   await page.waitUntil(() => document.hasFocus());
+  // The page hears the end of each letter that it gets, also where the one before was let go elsewhere.
+  const press = (type: string) =>
+    app.session.send('Input.dispatchKeyEvent', { type, key: 'z', code: 'KeyZ', text: 'z' });
+  await Promise.all([app.press('Control+F'), press('keyDown')]);
+  await app.waitUntil(() => (document.activeElement as HTMLInputElement).value === 'z');
+  await press('keyUp');
+  await app.press('Escape');
+  await page.evaluate(() => addEventListener('keyup', ({ code }) => (document.title = code)));
+  await page.waitUntil(() => document.hasFocus());
+  await app.press('z');
+  await page.waitUntil(`document.title === 'KeyZ'`);
+  await app.press('Backspace');
   await pressWhileBusy('Control+L', 'x', 'y');
   await expect.poll(() => shownAddress(app)).toBe('xy');
   await app.press('Escape');

@@ -27,6 +27,8 @@ export function installWithholding(tell: (message: GuestMessage) => void) {
     /** Whether the page shall hear nothing of it. */
     takes(event: KeyboardEvent): boolean {
       if (event.type === 'keyup') return codes.delete(event.code);
+      // It was let go elsewhere.
+      if (!isPressedAgain(event)) codes.delete(event.code);
       const key = keyInput(event);
       if (withheld === 'none' || key.isComposing || isModifier(event.key)) return false;
       if (withheld === 'new' && isPressedAgain(event)) return false;

@@ -120,9 +120,11 @@ export function wordsOf({ stderr, stdout }: GitRunResult): string {
   return readable(stderr) || readable(stdout);
 }
 
-/** Hooks write colours, and some of them thousands of lines. What matters stands at the beginning or at the end. */
+/** Hooks write colours, progress over itself, and some of them thousands of lines. What matters stands at the beginning or at the
+ *  end. */
 function readable(output: string): string {
-  const text = stripVTControlCharacters(output).trim();
+  const lines = stripVTControlCharacters(output).trim().replace(/\r+\n/g, '\n');
+  const text = lines.replace(/.*\r/g, '');
   if (text.length <= MAX_TOLD_CHARS) return text;
   const [start, end] = [text.slice(0, MAX_TOLD_CHARS / 2), text.slice(-MAX_TOLD_CHARS / 2)];
   return `${start.replace(/\n.*$/, '')}\n…\n${end.replace(/^.*\n/, '')}`;

@@ -408,12 +408,13 @@ test.each([
 test('pulls nothing into a branch that is checked out while it looks for files in the way', async () => {
   const { home, root, sh } = await repositoryWith({ a: '1\n' });
   sh(`git switch -qc newer; git commit -q --allow-empty -m New; git switch -q main
-    git branch -qu newer; git branch -q draft; git branch -qu newer draft`);
+    git branch -qu newer; git switch -qc draft; git commit -q --allow-empty -m Draft
+    git branch -qu newer; git switch -q main`);
   await comeBetween(home, 'merge-base', 'git switch -q draft');
   expect((await syncGitBranch(root, 'pull', undefined, 'main')).error).toContain(
     '“draft” is checked out now',
   );
-  expect(sh('git log --format=%s draft')).toBe('Start\n');
+  expect(sh('git log --format=%s draft')).toBe('Draft\nStart\n');
 });
 
 test.each(['--merge', '--apply'])(

@@ -244,7 +244,10 @@ export async function commitGitChanges(
     const { stdout } = await runGitOnPaths(root, listStaged, [workspace]);
     // Others may want it in a commit of their own, so it isn't unstaged.
     const unseen = listed && stdout.split('\0').find(path => path && !listed.has(path));
-    if (unseen) return failed(`“${unseen}” has just been staged. Nothing was done.`);
+    if (unseen)
+      return failed(
+        `“${unseen}” has just been staged. Nothing was done. The next commit takes only what is staged.`,
+      );
     // Else git refuses everything for one new file outside of a sparse checkout. Before 2.34 it neither does nor knows that.
     const knowsSparse = async () => (await runGit(root, ['add', '-h'])).stdout.includes('sparse');
     const sparse = (await isSparse(root)) && (await knowsSparse()) ? ['--sparse'] : [];
@@ -371,7 +374,9 @@ export async function syncGitBranch(
   const result = await startSync(root, action, branch, signal);
   const after = await changesAfterwards(workspaceRoot);
   if (result.code === 0) return { ok: true, ...after };
-  return { ok: false, error: syncError(action, result, after.changes, signal), ...after };
+  const isShown = branch === undefined || after.changes?.currentBranch === branch;
+  const error = syncError(action, result, isShown ? after.changes : undefined, signal);
+  return { ok: false, error, ...after };
 }
 
 function startSync(

@@ -16,7 +16,7 @@
 //   something slow, and has gone on elsewhere           where they have gone, if still in view   lastInput
 //   a file to write in, a terminal                      it; until it is there, the keys wait     awaitedPlace, KeysAhead
 //   a web page, a search, a side chat                   the page, the address, the field         focusAfterPress, FileSearch.tsx
-//   the changes or the files, and leaves no text        the commit’s message, the search         useAwaitedMessage, FileSearch.tsx
+//   the changes or the files, and leaves no text        the commit’s message, the search         useAwaitedMessage.ts, FileSearch.tsx
 //   a quote, a picture or a model for a message         the message                              ChipEditor.ts, ChatComposer.tsx
 //   another conversation                                its message, or a text begun above it    typeToComposer, useReturnToText
 //   a new conversation, also before it is there         its message                              conversationActions.ts
@@ -46,7 +46,7 @@
 //   an answer to a question                             it, or the button that goes on           QuestionsCard.tsx
 //   a tab beside theirs, a file’s search from its text  what was pressed                         pressInPassing
 //   a button of a conversation, from a text elsewhere   what was pressed                         pressInPassing
-//   a changed file, from a commit’s empty message       what was pressed                         useAwaitedMessage
+//   a changed file, from a commit’s untouched message   what was pressed                         useAwaitedMessage.ts
 //   a button beside the address, from there             the web page                             pressInPassing
 //   any other button, from their text                   their text                               pressInPassing
 //   a button of a bar                                   whoever has it                           pressInPassing

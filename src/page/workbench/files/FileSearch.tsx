@@ -46,7 +46,8 @@ export function FileSearch(props: FileSearchProps) {
   if (request && request !== latestRequest && !handledRequests.has(request)) {
     setLatestRequest(request);
     setMode(request.mode);
-    if (request.query) setQuery(request.query);
+    // No file is called like the text that was searched for.
+    if (request.query || (searchesText && request.mode === 'names')) setQuery(request.query);
   }
   // At once, or the next key would go elsewhere.
   useLayoutEffect(() => {

@@ -34,7 +34,8 @@ export function useAwaitedMessage(
       commitNothingUnseen(field);
       leaveToRead(field);
     };
-    void keys.handOver(typed => field && write(review, typed), enter, field ?? undefined);
+    // Whoever has left meanwhile finds it there already.
+    void keys.handOver(typed => field?.isConnected && write(review, typed), enter, field ?? undefined);
   }, [request, isRead, keys, review]);
   // Whoever leaves before that finds it there later.
   useLayoutEffect(() => () => write(review, keys.typed), [keys, review]);

@@ -36,7 +36,8 @@ let press: Press | null = null;
 /** Of a terminal in which a program asked for a password when its user left it, who has written nothing since but what to look
  *  for. */
 let left: HTMLElement | null = null;
-const SEARCH = ':is([placeholder^="Search"], [placeholder^="Filter"], [placeholder^="Find"])';
+const SEARCH =
+  ':is([placeholder^="Search"], [placeholder^="Filter"], [placeholder^="Find"], [aria-label="Address"])';
 
 export function stayAtPrompt() {
   addEventListener('pointerdown', onPress, true);
@@ -73,15 +74,18 @@ export function goToPrompt(toggle: () => void) {
   if (isGuest(activeElement)) (activeElement as Element & GuestElement).leading = leading;
 }
 
-/** To be called when a tab closes. Whoever has only looked at that since they left a prompt goes on there. */
-export function returnToPrompt() {
+/** To be called when a tab closes. Whoever has only looked at that since they left a prompt goes on there. Answers whether there is
+ *  one. */
+export function returnToPrompt(): boolean {
   const { activeElement } = document;
   // A text beside it keeps the keyboard.
-  leadBack(() => !isWritable(activeElement) || activeElement !== document.activeElement);
+  return leadBack(() => !isWritable(activeElement) || activeElement !== document.activeElement);
 }
 
-function leadBack(leadsBack: () => boolean) {
-  if (left?.isConnected && !left.closest(HIDDEN)) void begin({ field: left, leadsBack });
+function leadBack(leadsBack: () => boolean): boolean {
+  if (!left?.isConnected || left.closest(HIDDEN)) return false;
+  void begin({ field: left, leadsBack });
+  return true;
 }
 
 /** By the presses that its user would need. */

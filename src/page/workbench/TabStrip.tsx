@@ -12,6 +12,7 @@ import { Spinner } from '../kit/controls/Spinner.tsx';
 import { useContextMenu } from '../kit/overlays/useContextMenu.ts';
 import { copyText } from '../kit/text/useCopy.ts';
 import { currentSideChats, isCurrentRunning } from '../state/data/selectors.ts';
+import type { AppStore } from '../state/app/appStore.ts';
 import { useApp, useAppStore } from '../state/app/useApp.ts';
 import { hasUnsavedChanges, type WorkbenchTab } from '../state/data/workbenchTabs.ts';
 import { BrowserTakeOverButton } from './browser/BrowserTakeOver.tsx';
@@ -51,10 +52,7 @@ export function TabStrip({ tabs, activeTabId }: TabStripProps) {
               selected={tab.id === activeTabId}
               hasUnsavedChanges={hasUnsavedChanges(tab)}
               onChoose={choice => app.workbench.chooseTab(tab.id, choice)}
-              onClose={() => {
-                app.closing.closeTabs([tab.id]);
-                returnToPrompt();
-              }}
+              onClose={() => close(app, [tab])}
               onContextMenu={event => tabMenu.open(event, tab.id)}
             />
           );
@@ -149,6 +147,12 @@ function NewTabItems({ onChosen }: { onChosen(): void }) {
   ));
 }
 
+function close({ closing, workbench }: AppStore, tabs: WorkbenchTab[]) {
+  closing.closeTabs(tabs.map(({ id }) => id));
+  // A web page that came in between would keep the keyboard.
+  if (returnToPrompt()) workbench.forgetAsked();
+}
+
 interface TabItemsProps {
   tab: WorkbenchTab;
   tabs: WorkbenchTab[];
@@ -158,11 +162,10 @@ interface TabItemsProps {
 function TabItems({ tab, tabs, onChosen }: TabItemsProps) {
   const app = useAppStore();
   const index = tabs.findIndex(({ id }) => id === tab.id);
-  const close = (closed: WorkbenchTab[]) => () => {
+  const choose = (closed: WorkbenchTab[]) => () => {
     // What had the keyboard has it again then.
     flushSync(onChosen);
-    app.closing.closeTabs(closed.map(({ id }) => id));
-    if (closed.includes(tab)) returnToPrompt();
+    close(app, closed);
   };
   const copy = (text: string) => () => {
     onChosen();
@@ -170,16 +173,16 @@ function TabItems({ tab, tabs, onChosen }: TabItemsProps) {
   };
   return (
     <>
-      <MenuItem label="Close" onClick={close([tab])} />
+      <MenuItem label="Close" onClick={choose([tab])} />
       <MenuItem
         label="Close others"
         disabled={tabs.length < 2}
-        onClick={close(tabs.filter(({ id }) => id !== tab.id))}
+        onClick={choose(tabs.filter(({ id }) => id !== tab.id))}
       />
       <MenuItem
         label="Close to the right"
         disabled={index === tabs.length - 1}
-        onClick={close(tabs.slice(index + 1))}
+        onClick={choose(tabs.slice(index + 1))}
       />
       {tab.kind === 'file' && <MenuSeparator />}
       {tab.kind === 'file' && tab.externalPath && (

@@ -79,6 +79,21 @@ test('a commit that is stopped leaves everything as it was, once its hooks have 
   expect(sh('cat a.txt; git status --short')).toBe('put back\n M a.txt\n');
 });
 
+test.each([
+  ['pre-commit', { ok: false, error: 'The commit was stopped.' }],
+  ['post-commit', { ok: true, subject: 'Fix' }],
+])('a commit that is stopped in its %s while others commit is known from theirs', async (name, result) => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  const commitTheirs = 'git commit-tree HEAD: -p HEAD -m "Fix the lamp" | xargs git reset -q --soft';
+  await hook(root, name, `${commitTheirs}; touch .git/waits; while :; do sleep 0.05; done`);
+  sh('echo 2 > a');
+  const stop = new AbortController();
+  const commit = commitGitChanges(root, { message: 'Fix', stageAll: true }, stop.signal);
+  await vi.waitFor(() => access(join(root, '.git/waits')), 5000);
+  stop.abort();
+  expect(await commit).toMatchObject(result);
+});
+
 test('a hook that hangs after a pull can be stopped, and what was pulled stays', async () => {
   const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
   sh(`

@@ -278,19 +278,18 @@ export async function commitGitChanges(
     return failed(switchedSince || 'Somebody else has just committed. Nothing was done.');
   }
   const commit = await runGit(root, args, 'change', { signal });
+  let made = /^\[.*? (\w+)\] /.exec(commit.stdout)?.[1];
   if (commit.code !== 0) {
-    const isHeadSame = (await readHead(root)) === head;
-    const last = ['log', '-1', '--no-show-signature', '--encoding=UTF-8', '--pretty=format:%B'];
-    const isMine = async () => (await runGit(root, last)).stdout.includes(text.split('\n')[0]!.trimEnd());
     // It can be stopped too late, while a hook works on what is committed already.
-    if (isHeadSame || !signal?.aborted || !(await isMine())) {
+    if (signal?.aborted) made = await findCommit(root, head, text);
+    if (!made) {
       // Otherwise the next commit would take these versions, and not what the user has mended since.
-      await (isHeadSame ? unstageAll() : unstageWhatHasMoved());
+      await ((await readHead(root)) === head ? unstageAll() : unstageWhatHasMoved());
       return failed(wordsOf(commit) || 'Failed to commit.');
     }
   }
   // HEAD may be somebody else's commit by now.
-  const made = /^\[.*? (\w+)\] /.exec(commit.stdout)?.[1] ?? 'HEAD';
+  made ??= 'HEAD';
   const log = await runGit(root, ['log', '-1', '--no-show-signature', '--pretty=format:%h%n%s', made]);
   const [hash = '', subject = ''] = log.code === 0 ? log.stdout.split('\n') : [];
   // Git commits to the branch that is checked out after the hooks.
@@ -303,6 +302,15 @@ export async function commitGitChanges(
     ...(isMissing && { missingOn: branch }),
     ...(await changesAfterwards(workspaceRoot, { isCounted: stageAll })),
   };
+}
+
+/** With this message, which a hook may have put something before. Others may have committed since `head` as well. */
+async function findCommit(root: string, head: string, message: string): Promise<string | undefined> {
+  const range = head ? `${head}..HEAD` : 'HEAD';
+  const args = ['log', '-z', '--no-show-signature', '--encoding=UTF-8', '--pretty=format:%h%n%B', range];
+  const commits = (await runGit(root, args)).stdout.split('\0').map(commit => commit.split('\n'));
+  const title = message.split('\n')[0]!.trimEnd();
+  return commits.find(([, line]) => line?.endsWith(title))?.[0];
 }
 
 /**

@@ -95,7 +95,7 @@ export async function getGitChanges(
   );
   if (status.isUnfiltered) entries = await withoutSeemingChanges(folder, entries);
   await addOldPathsOfConflicts(repositoryRoot, prefix, entries);
-  const upstreamBranch = outputOf(upstream).trim();
+  const upstreamBranch = withoutLineEnd(outputOf(upstream));
   const [distance] = await Promise.all([
     upstreamBranch && git('rev-list', '--left-right', '--count', `HEAD...${upstreamBranch}`),
     hasCounts && countUntrackedLines(workspaceRoot, entries),

@@ -869,7 +869,9 @@ test('a web page hears of Control with what follows, and nothing of it when that
     '',
     `${held},KeyX down,KeyX up,ControlLeft up`,
   ]);
-  expect(await heardWhile()).toEqual(['', `${held},ControlLeft up`]);
+  // Long enough for a game that looks at its keys once a frame.
+  expect(await heardWhile()).toEqual(['', held]);
+  await page.waitUntil(`heard.at(-1) === 'ControlLeft up'`);
   // The mouse's movements come late, from before it.
   await page.evaluate('void (heard.length = 0)');
   await control('rawKeyDown', 2);
@@ -889,6 +891,18 @@ test('a web page hears of Control with what follows, and nothing of it when that
   await control('keyUp', 0);
   await page.waitUntil(() => !document.hasFocus());
   expect(await page.evaluate('new Promise(end => setTimeout(() => end(heard.join()), 500))')).toBe('');
+  // It writes its document anew, which takes all listeners away, and listens before anybody else.
+  await page.evaluate(() => {
+    document.open();
+    addEventListener('keydown', ({ code }) => document.body.append(code), true);
+    document.write('<input autofocus><p>');
+    document.close();
+  });
+  await page.click('textbox');
+  await app.press('Control+B');
+  await app.press('x');
+  await page.waitUntil(`document.querySelector('input').value === 'x'`);
+  expect(await page.evaluate('document.body.textContent')).toBe('KeyX');
 });
 
 test('what can’t be loaded is explained, and loads once it can be', async () => {

@@ -1,3 +1,5 @@
+import { LISTENS, NODE_GIVEN } from '../line/worlds.ts';
+
 /** Listens on the window before anything else does, and keeps listening when the page writes its document anew:
  *  `document.open` takes all listeners away. */
 export function listenFirst(listeners: Partial<Record<string, (event: any) => void>>) {
@@ -9,4 +11,7 @@ export function listenFirst(listeners: Partial<Record<string, (event: any) => vo
   };
   listen();
   new MutationObserver(listen).observe(document, { childList: true });
+  const onNode = ({ relatedTarget }: Event & { relatedTarget?: EventTarget }) =>
+    relatedTarget!.addEventListener(LISTENS, listen);
+  addEventListener(NODE_GIVEN, onNode, { once: true });
 }

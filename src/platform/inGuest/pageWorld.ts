@@ -5,11 +5,14 @@ import {
   CREDENTIAL_ASKED,
   CREDENTIAL_DECLINED,
   KEY_CANCELLED,
+  LISTENS,
+  NODE_GIVEN,
   WINDOW_ASKED,
 } from '../line/worlds.ts';
 
 const { apply } = Reflect;
 const dispatch = EventTarget.prototype.dispatchEvent;
+const { filter } = Array.prototype;
 
 /** Proxies look like the built-in functions that they stand for. */
 export function changePageWorld() {
@@ -37,6 +40,7 @@ export function changePageWorld() {
     Reflect.deleteProperty(window, name);
   }
   hideUnheardKeys();
+  tellOfListening();
 
   const mac = navigator.platform.startsWith('Mac');
   const onInput = ({ isTrusted }: Event) => {
@@ -53,6 +57,25 @@ export function changePageWorld() {
   if (typeof CredentialsContainer === 'function') guardCredentials(CredentialsContainer.prototype);
 }
 
+/** A page that writes its document anew and listens in the same moment would hear each key before we do, and keep all that is typed
+ *  behind one that leads out of it. */
+function tellOfListening() {
+  // Outside of the document it keeps its own listeners.
+  const node = document.createComment('');
+  apply(dispatch, window, [new MouseEvent(NODE_GIVEN, { relatedTarget: node })]);
+  // Other frames can listen in this one.
+  Object.defineProperty(window, LISTENS, { value: () => apply(dispatch, node, [new Event(LISTENS)]) });
+  const { prototype } = EventTarget;
+  prototype.addEventListener = new Proxy(prototype.addEventListener, {
+    apply(listen, self, given) {
+      // It may be an object that is another text each time.
+      const type = (given[0] = `${given[0]}`);
+      if (type === 'keydown' || type === 'keyup') (self ?? window)[LISTENS]?.();
+      return apply(listen, self, given);
+    },
+  });
+}
+
 /** The browser's own figures tell of keys that the page doesn't hear, and it could give the keyboard away in that moment. */
 function hideUnheardKeys() {
   Reflect.deleteProperty(Performance.prototype, 'eventCounts');
@@ -60,6 +83,14 @@ function hideUnheardKeys() {
   const { scheduling } = navigator as { scheduling?: object };
   if (scheduling) Reflect.deleteProperty(Object.getPrototypeOf(scheduling), 'isInputPending');
   const isTelling = (type?: string) => /^(event|first-input|long-animation-frame)$/.test(String(type));
+  const { prototype } = Performance;
+  for (const name of ['getEntries', 'getEntriesByName', 'getEntriesByType'] as const) {
+    const read: (...given: any[]) => PerformanceEntryList = prototype[name];
+    prototype[name] = new Proxy(read, {
+      apply: (_, self, given) =>
+        apply(filter, apply(read, self, given), [({ entryType }: PerformanceEntry) => !isTelling(entryType)]),
+    });
+  }
   PerformanceObserver.prototype.observe = new Proxy(PerformanceObserver.prototype.observe, {
     apply(observe, self, [given]: [PerformanceObserverInit?]) {
       const { type, entryTypes, ...more } = { ...given };

@@ -2,6 +2,8 @@ import { isModifier } from '../line/keys.ts';
 
 /** Longer than it takes to press the next key. */
 const LONGEST_WAIT_MS = 500;
+/** Games look at their keys once a frame, and would miss one that goes down and up in the same moment. */
+const SHORTEST_PRESS_MS = 50;
 
 /** Control (or Command) alone may be the beginning of one of the application's keys. A page that heard it would have the time to give the
  *  keyboard to another frame, a question or a new window, and to get what is typed behind that key. So it hears of Control, and
@@ -11,7 +13,20 @@ export function tellOfControl() {
   let isForApplication = false;
   let waiting: ReturnType<typeof setTimeout>;
   const isHeld = ({ ctrlKey, metaKey }: MouseEvent | KeyboardEvent) => ctrlKey || metaKey;
+  let ending: ReturnType<typeof setTimeout>;
+  let end: (() => void) | undefined;
+  const tellEnd = () => {
+    clearTimeout(ending);
+    const dispatch = end;
+    end = undefined;
+    dispatch?.();
+  };
+  const again = (event: KeyboardEvent) => {
+    const [target] = event.composedPath();
+    return () => target!.dispatchEvent(new KeyboardEvent(event.type, event));
+  };
   const tell = () => {
+    tellEnd();
     clearTimeout(waiting);
     const events = [...untold.values()];
     untold.clear();
@@ -24,13 +39,15 @@ export function tellOfControl() {
       const { type, code, key, repeat } = event;
       if (type === 'keyup') {
         if (isForApplication && untold.delete(code)) return true;
-        if (untold.has(code)) tell();
-        return false;
+        if (!untold.has(code)) return false;
+        tell();
+        end = again(event);
+        ending = setTimeout(tellEnd, SHORTEST_PRESS_MS);
+        return true;
       }
       if (!isModifier(key) || !isHeld(event)) return false;
       if (repeat) return untold.has(code);
-      const [target] = event.composedPath();
-      untold.set(code, () => target!.dispatchEvent(new KeyboardEvent(type, event)));
+      untold.set(code, again(event));
       isForApplication = false;
       clearTimeout(waiting);
       waiting = setTimeout(tell, LONGEST_WAIT_MS);

@@ -113,6 +113,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     },
     blur: ({ target }: FocusEvent) => target === window && control.isLeft(),
     pointermove: onControl,
+    pointerup: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
     [WINDOW_ASKED]: onWindowAsked,
     [CLOSE_ASKED]: onCloseAsked,

@@ -240,12 +240,6 @@ export function Sidebar(props: SidebarProps) {
       )}
 
       <div className="sidebar-list">
-        {bootstrapping && repositories.length === 0 && (
-          <p className="sidebar-note is-late" role="status">
-            <Spinner />
-            Loading repositories
-          </p>
-        )}
         {pinned.length > 0 && (
           <section aria-label="Pinned">
             <h2 className="sidebar-heading">Pinned</h2>
@@ -269,6 +263,12 @@ export function Sidebar(props: SidebarProps) {
             <Icon of={Plus} size={14} />
           </IconButton>
         </div>
+        {bootstrapping && repositories.length === 0 && (
+          <p className="sidebar-note is-late" role="status">
+            <Spinner />
+            Loading repositories
+          </p>
+        )}
         {view === 'archived' && archivedCount === 0 && (
           <p className="sidebar-note">
             <Icon of={Archive} />

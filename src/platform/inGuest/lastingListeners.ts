@@ -11,7 +11,11 @@ export function listenFirst(listeners: Partial<Record<string, (event: any) => vo
   };
   listen();
   new MutationObserver(listen).observe(document, { childList: true });
+  const onListens = (event: Event) => {
+    listen();
+    event.preventDefault();
+  };
   const onNode = ({ relatedTarget }: Event & { relatedTarget?: EventTarget }) =>
-    relatedTarget!.addEventListener(LISTENS, listen);
+    relatedTarget!.addEventListener(LISTENS, onListens);
   addEventListener(NODE_GIVEN, onNode, { once: true });
 }

@@ -64,13 +64,20 @@ function tellOfListening() {
   const node = document.createComment('');
   apply(dispatch, window, [new MouseEvent(NODE_GIVEN, { relatedTarget: node })]);
   // Other frames can listen in this one.
-  Object.defineProperty(window, LISTENS, { value: () => apply(dispatch, node, [new Event(LISTENS)]) });
+  const NewEvent = Event;
+  const isHeard = () => !apply(dispatch, node, [new NewEvent(LISTENS, { cancelable: true })]);
+  // A window without our other world has nothing to lose.
+  if (isHeard()) Object.defineProperty(window, LISTENS, { value: isHeard });
   const { prototype } = EventTarget;
+  // Another way to listen, which hardly any page knows.
+  Reflect.deleteProperty(prototype, 'when');
   prototype.addEventListener = new Proxy(prototype.addEventListener, {
     apply(listen, self, given) {
       // It may be an object that is another text each time.
       const type = (given[0] = `${given[0]}`);
-      if (type === 'keydown' || type === 'keyup') (self ?? window)[LISTENS]?.();
+      const isOfKeys = type === 'keydown' || type === 'keyup';
+      // Deep within other calls it isn't heard.
+      if (isOfKeys && (self ?? window)[LISTENS]?.() === false) return;
       return apply(listen, self, given);
     },
   });
@@ -82,7 +89,8 @@ function hideUnheardKeys() {
   Reflect.deleteProperty(Performance.prototype, 'interactionCount');
   const { scheduling } = navigator as { scheduling?: object };
   if (scheduling) Reflect.deleteProperty(Object.getPrototypeOf(scheduling), 'isInputPending');
-  const isTelling = (type?: string) => /^(event|first-input|long-animation-frame)$/.test(String(type));
+  const isTelling = (type?: string) =>
+    /^(event|first-input|layout-shift|largest-contentful-paint|long-animation-frame)$/.test(String(type));
   const { prototype } = Performance;
   for (const name of ['getEntries', 'getEntriesByName', 'getEntriesByType'] as const) {
     const read: (...given: any[]) => PerformanceEntryList = prototype[name];

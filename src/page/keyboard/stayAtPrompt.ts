@@ -36,6 +36,8 @@ let press: Press | null = null;
 /** Of a terminal in which a program asked for a password when its user left it, who has written nothing since but what to look
  *  for. */
 let left: HTMLElement | null = null;
+/** Between what a program writes and how it leaves the terminal. */
+const SETTLING_MS = 50;
 const SEARCH =
   ':is([placeholder^="Search"], [placeholder^="Filter"], [placeholder^="Find"], [aria-label="Address"])';
 
@@ -60,6 +62,15 @@ async function noteLeft(field: HTMLElement) {
   if (!(await isAsking(field)) && left === field) left = null;
 }
 
+let checking: ReturnType<typeof setTimeout>;
+
+/** The program that asked there may have given up, or ended. */
+export function noteTerminalOutput(field: Element | undefined) {
+  if (left === null || field !== left) return;
+  clearTimeout(checking);
+  checking = setTimeout(() => left === field && void noteLeft(left!), SETTLING_MS);
+}
+
 /** Whether a program asks for a password there, and its user has only looked at something since. */
 export const isLeftPrompt = (element: Element | null | undefined) => left !== null && element === left;
 
@@ -74,9 +85,10 @@ export function goToPrompt(toggle: () => void) {
   if (isGuest(activeElement)) (activeElement as Element & GuestElement).leading = leading;
 }
 
-/** To be called when a tab closes. Whoever has only looked at that since they left a prompt goes on there. Answers whether there is
- *  one. */
-export function returnToPrompt(): boolean {
+/** To be called when tabs close. Whoever has only looked at something since they left a prompt goes on there; if that `isShown`
+ *  still, only where the prompt is in view. Answers whether there is one. */
+export function returnToPrompt(isShown: boolean): boolean {
+  if (isShown && !(left && isInView(left))) return false;
   const { activeElement } = document;
   // A text beside it keeps the keyboard.
   return leadBack(() => !isWritable(activeElement) || activeElement !== document.activeElement);
@@ -87,6 +99,9 @@ function leadBack(leadsBack: () => boolean): boolean {
   void begin({ field: left, leadsBack });
   return true;
 }
+
+const isInView = (field: HTMLElement) =>
+  !field.closest('[inert]') && field.checkVisibility({ visibilityProperty: true });
 
 /** By the presses that its user would need. */
 function bringIntoView(field: HTMLElement) {

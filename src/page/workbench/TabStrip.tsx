@@ -11,7 +11,7 @@ import { returnToPrompt } from '../keyboard/stayAtPrompt.ts';
 import { Spinner } from '../kit/controls/Spinner.tsx';
 import { useContextMenu } from '../kit/overlays/useContextMenu.ts';
 import { copyText } from '../kit/text/useCopy.ts';
-import { currentSideChats, isCurrentRunning } from '../state/data/selectors.ts';
+import { currentSideChats, currentWorkbench, isCurrentRunning } from '../state/data/selectors.ts';
 import type { AppStore } from '../state/app/appStore.ts';
 import { useApp, useAppStore } from '../state/app/useApp.ts';
 import { hasUnsavedChanges, type WorkbenchTab } from '../state/data/workbenchTabs.ts';
@@ -147,10 +147,11 @@ function NewTabItems({ onChosen }: { onChosen(): void }) {
   ));
 }
 
-function close({ closing, workbench }: AppStore, tabs: WorkbenchTab[]) {
+function close({ get, closing, workbench }: AppStore, tabs: WorkbenchTab[]) {
+  const shownId = currentWorkbench(get())?.activeTabId;
   closing.closeTabs(tabs.map(({ id }) => id));
   // A web page that came in between would keep the keyboard.
-  if (returnToPrompt()) workbench.forgetAsked();
+  if (returnToPrompt(tabs.every(({ id }) => id !== shownId))) workbench.forgetAsked();
 }
 
 interface TabItemsProps {

@@ -7,6 +7,7 @@ import { matchPaneShortcut } from '../../../protocol/workspace/paneShortcuts.ts'
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import { isReadAloud, rememberReadAloud, saysReadAloud } from '../../kit/text/readAloud.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
+import { noteTerminalOutput } from '../../keyboard/stayAtPrompt.ts';
 import { copyText } from '../../kit/text/useCopy.ts';
 import { isTakenByMethod, takeMethodInput } from './methodInput.ts';
 import { onThemeChange, terminalTheme } from './terminalTheme.ts';
@@ -286,6 +287,7 @@ export class TerminalSurface {
   }
 
   #write(data: string) {
+    noteTerminalOutput(this.#widget.textarea);
     this.#widget.write(data, () => this.#noteDrawn(data.length));
   }
 

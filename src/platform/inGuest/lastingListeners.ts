@@ -1,21 +1,16 @@
-import { LISTENS, NODE_GIVEN } from '../line/worlds.ts';
+const { apply } = Reflect;
+const add = EventTarget.prototype.addEventListener;
 
 /** Listens on the window before anything else does, and keeps listening when the page writes its document anew:
- *  `document.open` takes all listeners away. */
-export function listenFirst(listeners: Partial<Record<string, (event: any) => void>>) {
+ *  `document.open` takes all listeners away. Answers how to begin again at once. */
+export function listenFirst(listeners: Partial<Record<string, (event: any) => void>>): () => void {
   const listen = () => {
     for (const [type, listener] of Object.entries(listeners)) {
       // Does nothing for those that are still there.
-      addEventListener(type, listener!, { capture: true, passive: type === 'wheel' });
+      apply(add, window, [type, listener, { capture: true, passive: type === 'wheel' }]);
     }
   };
   listen();
   new MutationObserver(listen).observe(document, { childList: true });
-  const onListens = (event: Event) => {
-    listen();
-    event.preventDefault();
-  };
-  const onNode = ({ relatedTarget }: Event & { relatedTarget?: EventTarget }) =>
-    relatedTarget!.addEventListener(LISTENS, onListens);
-  addEventListener(NODE_GIVEN, onNode, { once: true });
+  return listen;
 }

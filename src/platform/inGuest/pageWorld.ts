@@ -40,32 +40,36 @@ export function changePageWorld() {
     Reflect.deleteProperty(window, name);
   }
   hideUnheardKeys();
-  tellOfListening();
 
   const mac = navigator.platform.startsWith('Mac');
   const onInput = ({ isTrusted }: Event) => {
     if (isTrusted) hasInput = true;
   };
-  listenFirst({
+  const listen = listenFirst({
     keydown: (event: KeyboardEvent) => {
       onInput(event);
       if (event.isTrusted && isBrowserKey(event, mac)) hideCancelling(event);
     },
     pointerdown: onInput,
   });
+  tellOfListening(listen);
   // Insecure pages have none.
   if (typeof CredentialsContainer === 'function') guardCredentials(CredentialsContainer.prototype);
 }
 
 /** A page that writes its document anew and listens in the same moment would hear each key before we do, and keep all that is typed
  *  behind one that leads out of it. */
-function tellOfListening() {
+function tellOfListening(listenAgain: () => void) {
   // Outside of the document it keeps its own listeners.
   const node = document.createComment('');
   apply(dispatch, window, [new MouseEvent(NODE_GIVEN, { relatedTarget: node })]);
   // Other frames can listen in this one.
   const NewEvent = Event;
-  const isHeard = () => !apply(dispatch, node, [new NewEvent(LISTENS, { cancelable: true })]);
+  const isHeard = () => {
+    const isFree = apply(dispatch, node, [new NewEvent(LISTENS, { cancelable: true })]);
+    listenAgain();
+    return !isFree;
+  };
   // A window without our other world has nothing to lose.
   if (isHeard()) Object.defineProperty(window, LISTENS, { value: isHeard });
   const { prototype } = EventTarget;

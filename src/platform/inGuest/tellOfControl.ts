@@ -22,8 +22,12 @@ export function tellOfControl() {
     dispatch?.();
   };
   const again = (event: KeyboardEvent) => {
-    const [target] = event.composedPath();
-    return () => target!.dispatchEvent(new KeyboardEvent(event.type, event));
+    const target = event.composedPath()[0] as Node;
+    return () => {
+      // The page may have put something else in its place since.
+      const place = target.isConnected ? target : (document.activeElement ?? window);
+      place.dispatchEvent(new KeyboardEvent(event.type, event));
+    };
   };
   const tell = () => {
     tellEnd();

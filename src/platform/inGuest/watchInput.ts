@@ -7,7 +7,14 @@ import { keyInput } from './keyInput.ts';
 import { listenFirst } from './lastingListeners.ts';
 import { tellOfControl } from './tellOfControl.ts';
 import { installWithholding } from './withholdKeys.ts';
-import { CLOSE_ASKED, CREDENTIAL_ASKED, KEY_CANCELLED, WINDOW_ASKED } from '../line/worlds.ts';
+import {
+  CLOSE_ASKED,
+  CREDENTIAL_ASKED,
+  KEY_CANCELLED,
+  LISTENS,
+  NODE_GIVEN,
+  WINDOW_ASKED,
+} from '../line/worlds.ts';
 
 /** A page may ask for windows without end; the application opens far fewer than this. */
 const MOST_WINDOWS_PER_SECOND = 20;
@@ -102,7 +109,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     change('wheel', cancelWheel as EventListener, { capture: true, passive: false });
   };
 
-  listenFirst({
+  const listen = listenFirst({
     keydown: event => {
       onControl(event);
       onKeyDown(event);
@@ -131,6 +138,12 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       tellInput('mouseWheel', event);
     },
   });
+  const onListens = (event: Event) => {
+    listen();
+    event.preventDefault();
+  };
+  const onNode = ({ relatedTarget }: MouseEvent) => relatedTarget!.addEventListener(LISTENS, onListens);
+  addEventListener(NODE_GIVEN, onNode as EventListener, { once: true });
 }
 
 function cancel(event: Event) {

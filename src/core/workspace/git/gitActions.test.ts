@@ -393,31 +393,38 @@ test.each([
   expect(result.missingOn).toBe(missingOn);
 });
 
-test('publishes and pushes the branch that was shown, also when another is checked out right then', async () => {
+test('publishes the branch that was shown, also when another is checked out right then', async () => {
   const { home, root, sh } = await repositoryWith({ a: '1\n' });
-  const sent = () => sh('git -C ../remote for-each-ref --format="%(refname:short) %(subject)"');
   sh('git init -q --bare ../remote; git remote add origin ../remote; git branch draft');
   await comeBetween(home, 'branch --show-current', 'git switch -q draft');
   expect(await syncGitBranch(root, 'publish', undefined, 'main')).toMatchObject({ ok: true });
-  expect(sent()).toBe('main Start\n');
-  sh(`git push -qu origin draft; git commit -q --allow-empty -m Draft
-    git switch -q main; git commit -q --allow-empty -m Main`);
-  expect(await syncGitBranch(root, 'push', undefined, 'main')).toMatchObject({ ok: true });
-  expect(sent()).toBe('draft Start\nmain Main\n');
+  expect(sh('git -C ../remote branch --format="%(refname:short)"')).toBe('main\n');
 });
 
 test.each([
-  ['current', 'main', 'draft Start\nmain Main\n'],
-  ['matching', 'main', 'draft Draft\nmain Main\n'],
-  ['upstream', 'main:trunk', 'draft Start\nmain Start\ntrunk Main\n'],
-])('a push goes where the setting “%s” sends it', async (setting, ref, sent) => {
+  ['', 'main', 'draft Start\nmain Main\n'],
+  ['push.default current', 'main', 'draft Start\nmain Main\n'],
+  ['push.default upstream', 'main:trunk', 'draft Start\nmain Start\ntrunk Main\n'],
+  ['remote.pushDefault fork', 'main', 'draft Start\nmain Main\n'],
+])('with “%s”, pushes the branch that was shown to where git does', async (setting, ref, sent) => {
+  const { home, root, sh } = await repositoryWith({ a: '1\n' });
+  const to = setting.includes('fork') ? 'fork' : 'origin';
+  sh(`for name in origin fork; do
+      git init -q --bare ../$name; git remote add $name ../$name; git push -q $name main main:draft; done
+    git push -qu origin ${ref}; git switch -qc draft origin/draft; git commit -q --allow-empty -m Draft
+    git switch -q main; git commit -q --allow-empty -m Main; ${setting && `git config ${setting}`}`);
+  await comeBetween(home, 'branch --show-current', 'git switch -q draft');
+  expect(await syncGitBranch(root, 'push', undefined, 'main')).toMatchObject({ ok: true });
+  expect(sh(`git -C ../${to} for-each-ref --format="%(refname:short) %(subject)"`)).toBe(sent);
+});
+
+test('a push sends all branches that the settings name', async () => {
   const { root, sh } = await repositoryWith({ a: '1\n' });
   sh(`git init -q --bare ../remote; git remote add origin ../remote; git branch draft
-    git push -q origin main draft; git push -qu origin ${ref}
-    git commit -q --allow-empty -m Main; git switch -q draft; git commit -q --allow-empty -m Draft
-    git switch -q main; git config push.default ${setting}`);
+    git push -qu origin main draft; git commit -q --allow-empty -m Main; git branch -f draft
+    git config push.default matching`);
   expect(await syncGitBranch(root, 'push', undefined, 'main')).toMatchObject({ ok: true });
-  expect(sh('git -C ../remote for-each-ref --format="%(refname:short) %(subject)"')).toBe(sent);
+  expect(sh('git -C ../remote for-each-ref --format="%(subject)"')).toBe('Main\nMain\n');
 });
 
 test('pulls nothing into a branch that is checked out while it looks for files in the way', async () => {

@@ -471,16 +471,25 @@ async function fastForward(root: string, branch?: string, signal?: AbortSignal):
   return hook.signal.aborted && (await isThere()) ? { ...merged, code: 0 } : merged;
 }
 
-/** Names the branch, since another may be checked out any moment, unless the settings have more or others sent. */
+/** As git does by itself, but it names the branch, since another may be checked out any moment. Where the settings have more or
+ *  others sent, or git refuses and explains why, nothing is named. */
 async function push(root: string, branch?: string, signal?: AbortSignal): Promise<GitRunResult> {
   const names = String.raw`^(push\.default|remote\..*\.(push|mirror))$`;
   const settings = (await runGit(root, ['config', '--get-regexp', names])).stdout.split('\n').filter(Boolean);
-  const isPlain = settings.every(setting => /^push\.default (simple|current)$/.test(setting));
-  // Empty where git refuses, and explains why.
-  const format = '--format=%(if)%(push)%(then)%(push:remotename)%(end)';
+  const way = settings.every(setting => setting.startsWith('push.default '))
+    ? (settings.at(-1)?.split(' ')[1] ?? 'simple')
+    : '';
   const ref = `refs/heads/${branch}`;
-  const remote = (await runGit(root, ['for-each-ref', format, ref])).stdout.trim();
-  return runGit(root, ['push', ...(isPlain && branch && remote ? [remote, ref] : [])], 'sync', { signal });
+  const format = '--format=%(push:remotename)%00%(upstream:remotename)%00%(upstream:remoteref)';
+  const places = withoutLineEnd((await runGit(root, ['for-each-ref', format, ref])).stdout).split('\0');
+  const [remote, upstreamRemote, upstream] = places;
+  const isFork = upstream !== '' && remote !== upstreamRemote;
+  const target =
+    way === 'current' || (way === 'simple' && (isFork || upstream === ref))
+      ? ref
+      : way === 'upstream' && !isFork && upstream;
+  const named = branch && remote && target ? [remote, `${ref}:${target}`] : [];
+  return runGit(root, ['push', ...named], 'sync', { signal });
 }
 
 /** To where a plain push would go. */

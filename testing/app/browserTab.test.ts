@@ -870,8 +870,14 @@ test('a web page hears of Control with what follows, and nothing of it when that
     `${held},KeyX down,KeyX up,ControlLeft up`,
   ]);
   // Long enough for a game that looks at its keys once a frame.
-  expect(await heardWhile()).toEqual(['', held]);
-  await page.waitUntil(`heard.at(-1) === 'ControlLeft up'`);
+  await page.evaluate(() => {
+    let downAt = 0;
+    addEventListener('keydown', ({ timeStamp }) => (downAt = timeStamp));
+    addEventListener('keyup', ({ timeStamp }) => (document.title = `${timeStamp - downAt > 40}`));
+  });
+  await heardWhile();
+  await page.waitUntil(`document.title === 'true'`);
+  expect(await page.evaluate('heard.join()')).toBe(`${held},ControlLeft up`);
   // The mouse's movements come late, from before it.
   await page.evaluate('void (heard.length = 0)');
   await control('rawKeyDown', 2);

@@ -124,7 +124,7 @@ export function wordsOf({ stderr, stdout }: GitRunResult): string {
  *  end. */
 function readable(output: string): string {
   const lines = stripVTControlCharacters(output).trim().replace(/\r+\n/g, '\n');
-  const text = lines.replace(/.*\r/g, '');
+  const text = lines.replace(/^.*\r/gm, '');
   if (text.length <= MAX_TOLD_CHARS) return text;
   const [start, end] = [text.slice(0, MAX_TOLD_CHARS / 2), text.slice(-MAX_TOLD_CHARS / 2)];
   return `${start.replace(/\n.*$/, '')}\n…\n${end.replace(/^.*\n/, '')}`;

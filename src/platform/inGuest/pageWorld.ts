@@ -5,7 +5,7 @@ import {
   CREDENTIAL_ASKED,
   CREDENTIAL_DECLINED,
   KEY_CANCELLED,
-  LISTENS,
+  WRITES,
   NODE_GIVEN,
   WINDOW_ASKED,
 } from '../line/worlds.ts';
@@ -52,39 +52,43 @@ export function changePageWorld() {
     },
     pointerdown: onInput,
   });
-  tellOfListening(listen);
+  tellOfWriting(listen);
   // Insecure pages have none.
   if (typeof CredentialsContainer === 'function') guardCredentials(CredentialsContainer.prototype);
 }
 
-/** A page that writes its document anew and listens in the same moment would hear each key before we do, and keep all that is typed
- *  behind one that leads out of it. */
-function tellOfListening(listenAgain: () => void) {
+/** A page that writes its document anew, which takes our listeners away, and listens in the same moment would hear each key before
+ *  we do, and keep all that is typed behind one that leads out of it. */
+function tellOfWriting(listenAgain: () => void) {
   // Outside of the document it keeps its own listeners.
   const node = document.createComment('');
   apply(dispatch, window, [new MouseEvent(NODE_GIVEN, { relatedTarget: node })]);
-  // Other frames can listen in this one.
+  // Other frames can write this one's.
   const NewEvent = Event;
   const isHeard = () => {
-    const isFree = apply(dispatch, node, [new NewEvent(LISTENS, { cancelable: true })]);
+    const isFree = apply(dispatch, node, [new NewEvent(WRITES, { cancelable: true })]);
     listenAgain();
     return !isFree;
   };
   // A window without our other world has nothing to lose.
-  if (isHeard()) Object.defineProperty(window, LISTENS, { value: isHeard });
-  const { prototype } = EventTarget;
-  // Another way to listen, which hardly any page knows.
-  Reflect.deleteProperty(prototype, 'when');
-  prototype.addEventListener = new Proxy(prototype.addEventListener, {
-    apply(listen, self, given) {
-      // It may be an object that is another text each time.
-      const type = (given[0] = `${given[0]}`);
-      const isOfKeys = type === 'keydown' || type === 'keyup';
-      // Deep within other calls it isn't heard.
-      if (isOfKeys && (self ?? window)[LISTENS]?.() === false) return;
-      return apply(listen, self, given);
-    },
-  });
+  if (isHeard()) Object.defineProperty(window, WRITES, { value: isHeard });
+  const { prototype } = Document;
+  const { write } = prototype;
+  const windowOf = Object.getOwnPropertyDescriptor(prototype, 'defaultView')!.get!;
+  const nothing = (window as any).trustedTypes?.emptyHTML ?? '';
+  for (const name of ['open', 'write', 'writeln'] as const) {
+    prototype[name] = new Proxy(prototype[name] as any, {
+      apply(change, self, given) {
+        const tell = () => apply(windowOf, self, [])?.[WRITES]?.();
+        // Deep within other calls it isn't heard.
+        if (tell() === false) return;
+        // Opens the document if the text would, before its scripts can listen.
+        const opened = name === 'open' ? apply(change, self, given) : apply(write, self, [nothing]);
+        tell();
+        return name === 'open' ? opened : apply(change, self, given);
+      },
+    });
+  }
 }
 
 /** The browser's own figures tell of keys that the page doesn't hear, and it could give the keyboard away in that moment. */

@@ -43,7 +43,10 @@ export function tellOfControl() {
       const { type, code, key, repeat } = event;
       if (type === 'keyup') {
         if (isForApplication && untold.delete(code)) return true;
-        if (!untold.has(code)) return false;
+        if (!untold.has(code)) {
+          tellEnd();
+          return false;
+        }
         tell();
         end = again(event);
         ending = setTimeout(tellEnd, SHORTEST_PRESS_MS);

@@ -11,7 +11,7 @@ import {
   CLOSE_ASKED,
   CREDENTIAL_ASKED,
   KEY_CANCELLED,
-  LISTENS,
+  WRITES,
   NODE_GIVEN,
   WINDOW_ASKED,
 } from '../line/worlds.ts';
@@ -138,11 +138,11 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       tellInput('mouseWheel', event);
     },
   });
-  const onListens = (event: Event) => {
+  const onWrites = (event: Event) => {
     listen();
     event.preventDefault();
   };
-  const onNode = ({ relatedTarget }: MouseEvent) => relatedTarget!.addEventListener(LISTENS, onListens);
+  const onNode = ({ relatedTarget }: MouseEvent) => relatedTarget!.addEventListener(WRITES, onWrites);
   addEventListener(NODE_GIVEN, onNode as EventListener, { once: true });
 }
 

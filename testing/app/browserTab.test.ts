@@ -725,6 +725,8 @@ test('whoever is about to enter another address does so, wherever the page goes 
     await expect.poll(() => page.evaluate('location.pathname')).toBe(path);
   };
   await app.click('textbox', 'Address');
+  // For a moment, the browser may take the keyboard back to the page that was just shown.
+  await sleep(1000);
   await goOn('/signed-in');
   await expect.poll(() => shownAddress(app)).toBe(`http://${address}/signed-in`);
   await app.press('x');

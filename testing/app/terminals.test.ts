@@ -204,6 +204,7 @@ test('the key that the menu names puts the terminal away from within, too, and r
   await app.click('menuitem', 'View');
   const { keyshortcuts } = await app.waitFor('menuitem', 'Toggle Terminal');
   await app.press('Escape');
+  await app.waitForGone('menuitem', 'Toggle Terminal');
   await write(app, 'echo $((6*7))');
   for (let count = 0; count < 2; count++) await app.press(String(keyshortcuts).replace('Ctrl', 'Control'));
   await expect.poll(() => shown(app)).toMatch(/\$\(\(6\*7\)\)/);

@@ -910,7 +910,8 @@ test('a web page hears of Control with what follows, and nothing of it when that
   await app.press('Control+B');
   await app.press('x');
   await page.waitUntil(`document.querySelector('input').value === 'x'`);
-  expect(await page.evaluate('document.body.textContent')).toBe('KeyX');
+  // What the browser refuses to write leaves the page as it is.
+  expect(await page.evaluate(`try { document.write(Symbol()) } catch { document.body.textContent }`)).toBe('KeyX');
 });
 
 test('what can’t be loaded is explained, and loads once it can be', async () => {

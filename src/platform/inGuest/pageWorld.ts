@@ -76,9 +76,12 @@ function tellOfWriting(listenAgain: () => void) {
   const { write } = prototype;
   const windowOf = Object.getOwnPropertyDescriptor(prototype, 'defaultView')!.get!;
   const nothing = (window as any).trustedTypes?.emptyHTML ?? '';
+  const trial = document.createElement('iframe');
   for (const name of ['open', 'write', 'writeln'] as const) {
     prototype[name] = new Proxy(prototype[name] as any, {
       apply(change, self, given) {
+        // The browser refuses some texts, and leaves the document as it is.
+        if (name !== 'open') for (const text of [...given, nothing]) trial.srcdoc = text;
         const tell = () => apply(windowOf, self, [])?.[WRITES]?.();
         // Deep within other calls it isn't heard.
         if (tell() === false) return;

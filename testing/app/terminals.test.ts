@@ -611,6 +611,25 @@ test.each([1, 5])(
         'Control+Shift+V',
       ],
       ['five', pressBesideDialog, ...'five'],
+      [
+        'six',
+        async () => {
+          await app.press('Control+Shift+F');
+          await expect.poll(focused).toBe('Search inside files');
+        },
+        'Control+w',
+        ...'six',
+      ],
+      [
+        'seven',
+        async () => {
+          await app.click('button', 'New terminal');
+          await expect.poll(() => shown(app)).toMatch(/^\S+[$#]\s*$/);
+          await open('tides');
+        },
+        'Control+w',
+        ...'seven',
+      ],
     ] as const) {
       await write(app, 'clear; read -sp "Password: " word; echo "<$word>"');
       await app.press('Enter');
@@ -634,6 +653,41 @@ test.each([1, 5])(
     await expect.poll(() => message(app)).toMatch(/^(?: word)?Half(?: word)?$/);
   },
 );
+
+test('whoever has looked at a file beside a program that has stopped asking goes on in what comes in its place', async () => {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await sharedApp({ backendUrl });
+  const folder = await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
+  await sendMessage(app, 'Hello');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Side chat');
+  await app.waitUntil(() => document.activeElement!.matches('.side-chat .chat-input'));
+  await app.press('Control+`');
+  await expect.poll(() => shown(app)).toMatch(/[$#] /);
+  await write(app, 'stty -echo; until [ -e ebb ]; do sleep .1; done; stty echo; sleep 99');
+  await app.press('Enter');
+  const hidesInput = () =>
+    app.evaluate(() => {
+      const { terminalId } = document.querySelector<HTMLElement>('[data-terminal-id]')!.dataset;
+      return orvanteelWindow.hidesTerminalInput({ id: terminalId! });
+    });
+  await expect.poll(hidesInput).toBe(true);
+  await app.press('Control+p');
+  await write(app, 'tides');
+  await expect.poll(async () => (await app.findAll('option')).length).toBe(1);
+  await app.press('Enter');
+  await app.waitUntil(() => document.activeElement!.ariaLabel === 'tides.txt');
+  await writeFile(join(folder, 'ebb'), '');
+  await expect.poll(hidesInput).toBe(false);
+  // From the one key to the other, a hand takes longer than some such answers.
+  await app.press('Control');
+  for (let n = 0; n < 3; n++) await hidesInput();
+  await app.press('Control+w');
+  await app.waitForGone('tab', 'tides.txt');
+  await app.waitUntil(() => document.activeElement!.matches('.side-chat .chat-input'));
+});
 
 test('a program that asks for a password leaves the keyboard to a field that is opened, and to words that are selected', async () => {
   const service = await serviceForTest();

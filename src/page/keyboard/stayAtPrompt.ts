@@ -36,8 +36,8 @@ let press: Press | null = null;
 /** Of a terminal in which a program asked for a password when its user left it, who has written nothing since but what to look
  *  for. */
 let left: HTMLElement | null = null;
-/** Between what a program writes and how it leaves the terminal. */
-const SETTLING_MS = 50;
+/** Whoever has been refused is mostly asked again by then. */
+const NEXT_QUESTION_MS = 1000;
 const SEARCH =
   ':is([placeholder^="Search"], [placeholder^="Filter"], [placeholder^="Find"], [aria-label="Address"])';
 
@@ -56,19 +56,26 @@ export function stayAtPrompt() {
 const terminalOf = (field: Element | null) => field?.closest<HTMLElement>('[data-terminal-id]') ?? null;
 const terminalId = (field: HTMLElement) => terminalOf(field)!.dataset.terminalId!;
 
-async function noteLeft(field: HTMLElement) {
-  if (!terminalOf(field)) return;
-  left = field;
-  if (!(await isAsking(field)) && left === field) left = null;
+/** To be called again for `left` before a tab may close: the program that asked there may have ended by itself. */
+async function noteLeft(field: HTMLElement | null) {
+  if (!field || !terminalOf(field)) return;
+  // A look at another terminal is one, too.
+  left ??= field;
+  const isPrompt = await isAsking(field);
+  if (isPrompt && left) left = field;
+  else if (!isPrompt && left === field) left = null;
 }
 
-let checking: ReturnType<typeof setTimeout>;
+let isChecking = false;
 
-/** The program that asked there may have given up, or ended. */
+/** A page that is busy with what comes hears of the press that closes a tab before it gets an answer. */
 export function noteTerminalOutput(field: Element | undefined) {
-  if (left === null || field !== left) return;
-  clearTimeout(checking);
-  checking = setTimeout(() => left === field && void noteLeft(left!), SETTLING_MS);
+  if (left === null || field !== left || isChecking) return;
+  isChecking = true;
+  setTimeout(() => {
+    isChecking = false;
+    void noteLeft(left);
+  }, NEXT_QUESTION_MS);
 }
 
 /** Whether a program asks for a password there, and its user has only looked at something since. */
@@ -85,13 +92,13 @@ export function goToPrompt(toggle: () => void) {
   if (isGuest(activeElement)) (activeElement as Element & GuestElement).leading = leading;
 }
 
-/** To be called when tabs close. Whoever has only looked at something since they left a prompt goes on there; if that `isShown`
- *  still, only where the prompt is in view. Answers whether there is one. */
-export function returnToPrompt(isShown: boolean): boolean {
-  if (isShown && !(left && isInView(left))) return false;
+/** To be called when the tab in view closes. Whoever has only looked at that since they left a prompt goes on there. Answers whether
+ *  there is one. */
+export function returnToPrompt(): boolean {
   const { activeElement } = document;
-  // A text beside it keeps the keyboard.
-  return leadBack(() => !isWritable(activeElement) || activeElement !== document.activeElement);
+  // A text beside it keeps the keyboard. The next tab may have the same search.
+  const isBeside = isWritable(activeElement) && !activeElement!.matches(`.workbench ${SEARCH}`);
+  return leadBack(() => !isBeside || activeElement !== document.activeElement);
 }
 
 function leadBack(leadsBack: () => boolean): boolean {
@@ -99,9 +106,6 @@ function leadBack(leadsBack: () => boolean): boolean {
   void begin({ field: left, leadsBack });
   return true;
 }
-
-const isInView = (field: HTMLElement) =>
-  !field.closest('[inert]') && field.checkVisibility({ visibilityProperty: true });
 
 /** By the presses that its user would need. */
 function bringIntoView(field: HTMLElement) {
@@ -119,6 +123,7 @@ function begin(next: Omit<Press, 'isOfReply' | 'endedAt' | 'keys'> & Partial<Pre
 }
 
 function onPress({ target }: PointerEvent) {
+  void noteLeft(left);
   press = null;
   const field = document.activeElement as HTMLElement;
   const terminal = terminalOf(field);
@@ -179,8 +184,14 @@ function leavesKeyboard({ leadsBack, isOfReply, endedAt }: Press): boolean {
 
 /** A busy page hears of the next keys before the answer. They wait for it. */
 function onKey(event: KeyboardEvent) {
-  const { key, isTrusted, shiftKey, ctrlKey, metaKey, altKey } = event;
+  const { key, isTrusted, repeat, shiftKey, ctrlKey, metaKey, altKey } = event;
   if (!isTrusted) return;
+  const isLetter = [...key].length === 1;
+  const isPlain = !ctrlKey && !metaKey && !altKey && !(shiftKey && key === 'Enter');
+  // With the next one, it may close a tab.
+  if ((key === 'Control' || key === 'Meta') && !repeat) void noteLeft(left);
+  // What is written into a terminal comes there without the browser.
+  if (isPlain && (isLetter || key in SENT) && terminalOf(document.activeElement)) left = null;
   if (press?.isAsking !== undefined) {
     stay();
     press = null;
@@ -189,8 +200,6 @@ function onKey(event: KeyboardEvent) {
   if (key === 'Escape' && !terminalOf(document.activeElement))
     leadBack(() => !isWritable(document.activeElement) && getSelection()!.isCollapsed);
   if (!press) return;
-  const isPlain = !ctrlKey && !metaKey && !altKey && !(shiftKey && key === 'Enter');
-  const isLetter = [...key].length === 1;
   // Others are meant for what was pressed. The terminal's key takes none.
   const isWord = press.otherwise || press.keys.length > 0 ? isLetter || key in SENT : isLetter && key !== ' ';
   if (!(isPlain && isWord) && !(press.otherwise && pastes(event))) {

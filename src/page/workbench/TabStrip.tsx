@@ -151,7 +151,7 @@ function close({ get, closing, workbench }: AppStore, tabs: WorkbenchTab[]) {
   const shownId = currentWorkbench(get())?.activeTabId;
   closing.closeTabs(tabs.map(({ id }) => id));
   // A web page that came in between would keep the keyboard.
-  if (returnToPrompt(tabs.every(({ id }) => id !== shownId))) workbench.forgetAsked();
+  if (tabs.some(({ id }) => id === shownId) && returnToPrompt()) workbench.forgetAsked();
 }
 
 interface TabItemsProps {

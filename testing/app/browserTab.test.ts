@@ -911,7 +911,9 @@ test('a web page hears of Control with what follows, and nothing of it when that
   await app.press('x');
   await page.waitUntil(`document.querySelector('input').value === 'x'`);
   // What the browser refuses to write leaves the page as it is.
-  expect(await page.evaluate(`try { document.write(Symbol()) } catch { document.body.textContent }`)).toBe('KeyX');
+  expect(await page.evaluate(`try { document.write(Symbol()) } catch { document.body.textContent }`)).toBe(
+    'KeyX',
+  );
 });
 
 test('what can’t be loaded is explained, and loads once it can be', async () => {

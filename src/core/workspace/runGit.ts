@@ -123,7 +123,9 @@ export function wordsOf({ stderr, stdout }: GitRunResult): string {
 /** Hooks write colours, progress over itself, and some of them thousands of lines. What matters stands at the beginning or at the
  *  end. */
 function readable(output: string): string {
-  const lines = stripVTControlCharacters(output).trim().replace(/(?<!\r)\r+\n/g, '\n');
+  const lines = stripVTControlCharacters(output)
+    .trim()
+    .replace(/(?<!\r)\r+\n/g, '\n');
   const text = lines.replace(/^.*\r/gm, '');
   if (text.length <= MAX_TOLD_CHARS) return text;
   const [start, end] = [text.slice(0, MAX_TOLD_CHARS / 2), text.slice(-MAX_TOLD_CHARS / 2)];

@@ -651,6 +651,14 @@ test.each([1, 5])(
     await app.click('button', 'Close tides.txt');
     await press(...' word');
     await expect.poll(() => message(app)).toMatch(/^(?: word)?Half(?: word)?$/);
+    // Or beside what they have pasted something into.
+    await app.click('textbox', 'Terminal input');
+    await open('ships');
+    await app.press('Control+v');
+    await open('tides');
+    await app.click('button', 'Close tides.txt');
+    await press(...'word');
+    await expect.poll(() => app.text('textbox', 'ships.txt')).toContain('word');
   },
 );
 

@@ -48,8 +48,8 @@ export function stayAtPrompt() {
   addEventListener('click', stay);
   addEventListener('keydown', onKey, true);
   addEventListener('focusout', ({ target }) => void noteLeft(target as HTMLElement), true);
-  // What is typed into a file comes there without the browser, which tells of it only before.
-  for (const type of ['beforeinput', 'input'])
+  // What is typed or pasted into a file comes there without the browser, which tells of it only before.
+  for (const type of ['beforeinput', 'input', 'paste', 'cut'])
     addEventListener(type, ({ target }) => (target as Element).matches(SEARCH) || (left = null), true);
 }
 
@@ -190,8 +190,10 @@ function onKey(event: KeyboardEvent) {
   const isPlain = !ctrlKey && !metaKey && !altKey && !(shiftKey && key === 'Enter');
   // With the next one, it may close a tab.
   if ((key === 'Control' || key === 'Meta') && !repeat) void noteLeft(left);
-  // What is written into a terminal comes there without the browser.
-  if (isPlain && (isLetter || key in SENT) && terminalOf(document.activeElement)) left = null;
+  // Terminals and files take these without the browser.
+  const { activeElement } = document;
+  if (isPlain && (isLetter || key in SENT) && isWritable(activeElement) && !activeElement!.matches(SEARCH))
+    left = null;
   if (press?.isAsking !== undefined) {
     stay();
     press = null;

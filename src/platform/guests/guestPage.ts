@@ -515,6 +515,7 @@ export class GuestPageView implements GuestPage {
       this.#changedAt = performance.now();
       this.#isLeaving = false;
       this.#takeDialogs();
+      this.#forgetDialog();
       this.#dropResend();
       this.#document = {
         url: frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''),
@@ -639,6 +640,14 @@ export class GuestPageView implements GuestPage {
   #refuseDialogs() {
     this.#refusesDialogs = true;
     this.#needs.command('refuse', true);
+  }
+
+  /** The document that asked has gone, without a word of its question where it was of another site. */
+  #forgetDialog() {
+    if (!this.#dialog) return;
+    this.#dialog = null;
+    this.#needs.command('refuse', false);
+    this.#tell('dialog', null);
   }
 
   #takeDialogs() {

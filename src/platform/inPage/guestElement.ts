@@ -451,6 +451,9 @@ export function installGuestElement(line: Line): () => boolean {
 
 const isOfWeb = (url: string) => /^(https?|about):/i.test(url);
 
+/** What was asked by documents that have gone. The browser would end if one were answered, or let go. */
+const gone = new Set<DialogEvent['dialog']>();
+
 /** What a page asks by `alert` and the like. The main process hears of it by itself, sometimes earlier. */
 class OpenDialogs {
   /** The browser closes what nobody holds any more. */
@@ -477,6 +480,7 @@ class OpenDialogs {
     this.#refuses = refuses;
     this.#answer = null;
     if (refuses) this.#open?.cancel();
+    else if (this.#open) gone.add(this.#open);
     this.#open = null;
   }
 }

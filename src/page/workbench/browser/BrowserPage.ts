@@ -157,7 +157,12 @@ export class BrowserPage extends Store<BrowserPageState> {
       this.#faviconOrigin = originOf(guest.getUrl());
       this.set({ favicon });
     });
-    on('dialog', dialog => this.set({ dialog }));
+    on('dialog', dialog => {
+      const isGone = !dialog && document.activeElement?.closest('[role="alertdialog"]');
+      this.set({ dialog });
+      // The next Enter would press what lies beside it.
+      if (isGone) this.#guest?.focus();
+    });
     on('download', download => this.set({ download, message: '' }));
     on('needless', () => this.set({ isNeedless: true }));
     on('found', ({ activeMatchOrdinal: active = 0, matches = 0 }) => {

@@ -831,7 +831,7 @@ test('what is typed behind a key that leads out of a web page goes there, howeve
   await expect.poll(written).toBe('jihgfedcba');
 });
 
-test('a web page hears of Control with what follows, and nothing of it when that is the application’s key', async () => {
+test('a web page hears of Control, and gets nothing of what is typed behind it by giving the keyboard away then', async () => {
   const app = await openTab();
   await go(app, `${address}/start`);
   await app.waitFor('tab', /^Page \/start/);
@@ -852,53 +852,45 @@ test('a web page hears of Control with what follows, and nothing of it when that
       code: 'ControlLeft',
       windowsVirtualKeyCode: 17,
     });
-  const heardWhile = async (...keys: string[]): Promise<unknown[]> => {
-    await page.evaluate('void (heard.length = 0)');
-    const begun = performance.now();
-    await control('rawKeyDown', 2);
-    // A page that kept itself busy from here on, or asked something, would get what is typed behind the next key.
-    const alone = await page.evaluate('heard.join()');
-    for (const key of keys) await app.press(key);
-    await control('keyUp', 0);
-    const all = await page.evaluate('heard.join()');
-    // After half a second it hears of Control in any case.
-    return performance.now() - begun < 500 ? [alone, all] : heardWhile(...keys);
-  };
-  const held = 'ControlLeft down';
-  expect(await heardWhile('Control+B')).toEqual(['', '']);
-  expect(await heardWhile('Control+X')).toEqual(['', `${held},KeyX down,KeyX up,ControlLeft up`]);
-  expect(await heardWhile('Control+B', 'Control+X')).toEqual([
-    '',
-    `${held},KeyX down,KeyX up,ControlLeft up`,
-  ]);
-  // Long enough for a game that looks at its keys once a frame.
-  await page.evaluate(() => {
-    let downAt = 0;
-    addEventListener('keydown', ({ timeStamp }) => (downAt = timeStamp));
-    addEventListener('keyup', ({ timeStamp }) => (document.title = `${timeStamp - downAt > 40}`));
-  });
-  await heardWhile();
-  await page.waitUntil(`document.title === 'true'`);
-  expect(await page.evaluate('heard.join()')).toBe(`${held},ControlLeft up`);
-  // The mouse's movements come late, from before it.
-  await page.evaluate('void (heard.length = 0)');
   await control('rawKeyDown', 2);
-  await page.hover('link', 'next');
+  expect(await page.evaluate('heard.join()')).toBe('ControlLeft down');
   await app.press('Control+X');
   await control('keyUp', 0);
-  expect(await page.evaluate('heard.join()')).toBe(`${held},KeyX down,KeyX up,ControlLeft up`);
-  // Nothing follows.
-  await page.evaluate('void (heard.length = 0)');
-  await control('rawKeyDown', 2);
-  await page.waitUntil('heard.length === 1');
-  await control('keyUp', 0);
-  // It is let go elsewhere: a page that heard of it only then would keep it down.
-  await page.evaluate('void (heard.length = 0)');
-  await control('rawKeyDown', 2);
-  await app.click('textbox', 'Address');
-  await control('keyUp', 0);
-  await page.waitUntil(() => !document.hasFocus());
-  expect(await page.evaluate('new Promise(end => setTimeout(() => end(heard.join()), 500))')).toBe('');
+  expect(await page.evaluate('heard.join()')).toBe('ControlLeft down,KeyX down,KeyX up,ControlLeft up');
+
+  const typeBehindControl = async (giveAway: string) => {
+    await page.evaluate(`addEventListener('keydown', () => {
+      const work = ms => { for (const end = performance.now() + ms; performance.now() < end;); };
+      work(200);
+      ${giveAway};
+      work(400);
+    }, { once: true })`);
+    const keys = [control('rawKeyDown', 2)];
+    await sleep(100);
+    keys.push(app.press('Control+P'), control('keyUp', 0));
+    // The keyboard has been given away by now.
+    await sleep(250);
+    keys.push(app.press('x'), app.press('y'));
+    return keys;
+  };
+  await typeBehindControl(`open('/opened')`);
+  await app.waitUntil(() => (document.activeElement as HTMLInputElement).value === 'xy');
+  await app.press('Escape');
+  await app.waitFor('tab', /^Page \/opened/);
+  await app.click('tab', /^Page \/start/);
+  await page.click('StaticText', 'one');
+  await page.waitUntil(() => document.hasFocus());
+  const keys = await typeBehindControl(`prompt('Name?')`);
+  const question = app.within('alertdialog');
+  await question.waitFor('textbox', 'Answer');
+  await sleep(100);
+  expect(await question.waitFor('textbox', 'Answer')).toMatchObject({ value: '' });
+  await question.click('button', 'Cancel');
+  await Promise.all(keys);
+  await app.waitFor('dialog', /^Open a file/);
+  await app.press('Escape');
+  await app.waitForGone('dialog');
+
   // It writes its document anew, which takes all listeners away, and listens before anybody else.
   await page.evaluate(() => {
     document.open();
@@ -914,6 +906,26 @@ test('a web page hears of Control with what follows, and nothing of it when that
   expect(await page.evaluate(`try { document.write(Symbol()) } catch { document.body.textContent }`)).toBe(
     'KeyX',
   );
+});
+
+test('a question goes with its page, when that goes to another site meanwhile', async () => {
+  const app = await openTab();
+  await go(app, `${address}/start`);
+  await app.waitFor('tab', /^Page \/start/);
+  const page = await app.guest();
+  await page.waitFor('StaticText', 'one');
+  await page.evaluate(other => {
+    document.querySelector('li')!.onclick = () => {
+      location.href = other;
+      alert('Signed out');
+    };
+  }, `http://localhost:${site.port}/next`);
+  // The page that would tell of the press has gone by then.
+  page.click('StaticText', 'one').catch(() => {});
+  await app.waitFor('tab', /^Page \/next/);
+  await app.waitForGone('alertdialog');
+  await app.press('Enter');
+  expect(await shownAddress(app)).toBe(`http://localhost:${site.port}/next`);
 });
 
 test('what can’t be loaded is explained, and loads once it can be', async () => {

@@ -21,7 +21,7 @@ import {
   type WithheldKey,
 } from '../line/guestMessage.ts';
 import { CREDENTIAL_DECLINED, WARNING_PASSED } from '../line/worlds.ts';
-import { KeysLeadingOut } from './keysLeadingOut.ts';
+import { inTime, KeysLeadingOut } from './keysLeadingOut.ts';
 import { readPageIcon } from './pageIcon.ts';
 
 /** A page that is not drawn never answers a request for its picture. */
@@ -30,6 +30,8 @@ const CAPTURE_LIMIT = 3000;
 const STUCK_SCRIPT_MS = 2000;
 /** On a busy computer a page takes a while to notice that its script has been ended. */
 const LONGEST_END_MS = 8000;
+/** From Control to the next key. */
+const LONGEST_SHORTCUT_MS = 3000;
 const LONGEST_TITLE = 1000;
 const LONGEST_QUESTION = 5000;
 /** Files that a page may save each time that its user has done something in it. */
@@ -100,6 +102,7 @@ export class GuestPageView implements GuestPage {
   #keys: { takes(key: KeyInput): TakenKey | false; onTaken(key: KeyInput): void } | null = null;
   #frames: GuestFrames | null = null;
   #keysLeadingOut: KeysLeadingOut | null = null;
+  #controlAt = -Infinity;
   #find: FindInPage | null = null;
   #document: ShownDocument = { url: '', title: '', isError: false, isPosted: false };
   #loading = false;
@@ -448,7 +451,7 @@ export class GuestPageView implements GuestPage {
 
   /** An address for which a new window was wanted. */
   windowRequested(url: string) {
-    if (!this.destroyed) this.#windowRequested.emit(url);
+    this.#afterNextKey(() => this.#windowRequested.emit(url));
   }
 
   /** It was to go to an address of another program's. */
@@ -493,10 +496,12 @@ export class GuestPageView implements GuestPage {
       // Asked again for each redirect, most of which go on without the form.
       if (isMain(frameId)) this.#isPosting = request.method === 'POST';
       const refused = isMain(frameId) && !this.#mayNavigate(request.url);
-      unlessGone(
-        refused
-          ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-          : session.send('Fetch.continueRequest', { requestId }),
+      this.#afterNextKey(() =>
+        unlessGone(
+          refused
+            ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+            : session.send('Fetch.continueRequest', { requestId }),
+        ),
       );
     });
     // Nobody is asked for passwords; the page shows what the server says to strangers.
@@ -555,6 +560,7 @@ export class GuestPageView implements GuestPage {
         url: cutText(url, LONGEST_ADDRESS),
         message: cutText(message, LONGEST_QUESTION),
         value: defaultPrompt ?? '',
+        leavesKeyboard: this.#mayLeadOut(),
       };
       if (this.#refusesDialogs) return;
       this.#resend = null;
@@ -580,6 +586,7 @@ export class GuestPageView implements GuestPage {
     switch (message.kind) {
       case 'taken':
         this.#keys?.onTaken(message.key);
+        this.#controlAt = -Infinity;
         if (message.leadsOut) unlessGone(this.#keysLeadingOut!.follow());
         return;
       case 'withheld':
@@ -587,6 +594,7 @@ export class GuestPageView implements GuestPage {
       case 'left':
         return this.#needs.keyLeft(message.key);
       case 'input':
+        this.#controlAt = -Infinity;
         if (this.#debuggerInputs > 0) return;
         if (message.input !== 'mouseWheel') {
           this.touched();
@@ -599,6 +607,9 @@ export class GuestPageView implements GuestPage {
         return;
       case 'window':
         return this.windowRequested(message.url);
+      case 'control':
+        this.#controlAt = message.isDown ? performance.now() : -Infinity;
+        return;
       case 'close':
         // As after a sign-in. One that its user has opened stays, as in every browser.
         if (this.#opener) this.#tell('needless');
@@ -614,6 +625,20 @@ export class GuestPageView implements GuestPage {
         if (!this.#loading) void this.#tellIcon();
       }
     }
+  }
+
+  /** Control has gone down, and the next key may lead out. What the page brings until then would get what is typed behind it. */
+  #mayLeadOut() {
+    return performance.now() - this.#controlAt < LONGEST_SHORTCUT_MS;
+  }
+
+  #afterNextKey(act: () => void) {
+    const actHere = () => {
+      if (!this.destroyed) act();
+    };
+    // A busy page may have it already.
+    if (this.#mayLeadOut()) unlessGone(inTime(this.#frames!.settled()).then(actHere));
+    else actHere();
   }
 
   #mayNavigate(url: string): boolean {

@@ -385,6 +385,7 @@ function pressAgain(session: Session, withheld: WithheldKey) {
   const { key, code, keyCode, repeat, altKey, ctrlKey, metaKey, shiftKey } = withheld;
   const modifiers = Number(altKey) + 2 * Number(ctrlKey) + 4 * Number(metaKey) + 8 * Number(shiftKey);
   const up = { key, code, windowsVirtualKeyCode: keyCode, modifiers, location: LEFT };
+  if (withheld.isUp) return session.send('Input.dispatchKeyEvent', { ...up, type: 'keyUp' });
   const written = key === 'Enter' ? '\r' : key;
   const writes = [...written].length === 1 && !altKey && !ctrlKey && !metaKey;
   const down = writes ? { type: 'keyDown', text: written } : { type: 'rawKeyDown' };

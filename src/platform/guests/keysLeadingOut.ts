@@ -4,7 +4,7 @@ import type { GuestFrames } from './guestFrames.ts';
 
 /** The application's page may be stuck, or a frame. Nobody else is kept for it. */
 const LONGEST_WAIT_MS = 3000;
-const inTime = <Answer>(answer: Promise<Answer>) =>
+export const inTime = <Answer>(answer: Promise<Answer>) =>
   Promise.race([answer.catch(() => undefined), sleep(LONGEST_WAIT_MS, undefined, { ref: false })]);
 
 interface KeysLeadingOutNeeds {
@@ -30,6 +30,8 @@ export class KeysLeadingOut {
 
   add(key: WithheldKey) {
     this.#waiting.push(key);
+    // A busy frame tells late.
+    this.#waiting.sort((a, b) => a.at - b.at);
   }
 
   /** The application has just been told of a key that leads out. */
@@ -50,7 +52,7 @@ export class KeysLeadingOut {
       if (isInPage) await isHeard;
       // Behind any key but a letter, the keyboard may be elsewhere.
       const last = this.#waiting.findIndex(
-        ({ key, ctrlKey, metaKey }) => key.length > 1 || ctrlKey || metaKey,
+        ({ key, ctrlKey, metaKey, isUp }) => !isUp && (key.length > 1 || ctrlKey || metaKey),
       );
       const keys = this.#waiting.splice(0, last < 0 ? Infinity : last + 1);
       // Without an answer nobody knows where they would go.

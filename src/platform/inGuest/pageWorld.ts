@@ -12,7 +12,6 @@ import {
 
 const { apply } = Reflect;
 const dispatch = EventTarget.prototype.dispatchEvent;
-const { filter } = Array.prototype;
 
 /** Proxies look like the built-in functions that they stand for. */
 export function changePageWorld() {
@@ -22,8 +21,9 @@ export function changePageWorld() {
       if (name !== undefined && isFrame(String(name))) return apply(open, self, [url, name, ...more]);
       // Without an address it is a blank one, not the page's own.
       const address = new URL(String(url ?? '') || 'about:blank', document.baseURI).href;
-      // The page writes into it at once.
-      if (address === 'about:blank') return apply(open, self, [url, name, ...more]);
+      // The page writes into it at once. While it is made, the browser loses the key that follows Control, and the page would hear
+      // what is typed behind that.
+      if (address === 'about:blank') return isControlLast ? null : apply(open, self, [url, name, ...more]);
       apply(dispatch, window, [new CustomEvent(WINDOW_ASKED, { detail: address })]);
       return null;
     },
@@ -39,7 +39,6 @@ export function changePageWorld() {
   for (const name of ['showOpenFilePicker', 'showSaveFilePicker', 'showDirectoryPicker']) {
     Reflect.deleteProperty(window, name);
   }
-  hideUnheardKeys();
 
   const mac = navigator.platform.startsWith('Mac');
   const onInput = ({ isTrusted }: Event) => {
@@ -48,9 +47,16 @@ export function changePageWorld() {
   const listen = listenFirst({
     keydown: (event: KeyboardEvent) => {
       onInput(event);
+      if (event.isTrusted) isControlLast = event.key === 'Control' || event.key === 'Meta';
       if (event.isTrusted && isBrowserKey(event, mac)) hideCancelling(event);
     },
-    pointerdown: onInput,
+    keyup: ({ isTrusted }: KeyboardEvent) => {
+      if (isTrusted) isControlLast = false;
+    },
+    pointerdown: (event: PointerEvent) => {
+      onInput(event);
+      if (event.isTrusted) isControlLast = false;
+    },
   });
   tellOfWriting(listen);
   // Insecure pages have none.
@@ -65,8 +71,10 @@ function tellOfWriting(listenAgain: () => void) {
   apply(dispatch, window, [new MouseEvent(NODE_GIVEN, { relatedTarget: node })]);
   // Other frames can write this one's.
   const NewEvent = Event;
+  // A page that adds to all objects would be asked in between.
+  const init = { __proto__: null, cancelable: true } as EventInit;
   const isHeard = () => {
-    const isFree = apply(dispatch, node, [new NewEvent(WRITES, { cancelable: true })]);
+    const isFree = apply(dispatch, node, [new NewEvent(WRITES, init)]);
     listenAgain();
     return !isFree;
   };
@@ -79,7 +87,8 @@ function tellOfWriting(listenAgain: () => void) {
   const trial = document.createElement('iframe');
   for (const name of ['open', 'write', 'writeln'] as const) {
     prototype[name] = new Proxy(prototype[name] as any, {
-      apply(change, self, given) {
+      __proto__: null,
+      apply(change: () => void, self: Document, given: string[]) {
         // The browser refuses some texts, and leaves the document as it is.
         if (name !== 'open') for (const text of [...given, nothing]) trial.srcdoc = text;
         const tell = () => apply(windowOf, self, [])?.[WRITES]?.();
@@ -94,31 +103,7 @@ function tellOfWriting(listenAgain: () => void) {
   }
 }
 
-/** The browser's own figures tell of keys that the page doesn't hear, and it could give the keyboard away in that moment. */
-function hideUnheardKeys() {
-  Reflect.deleteProperty(Performance.prototype, 'eventCounts');
-  Reflect.deleteProperty(Performance.prototype, 'interactionCount');
-  const { scheduling } = navigator as { scheduling?: object };
-  if (scheduling) Reflect.deleteProperty(Object.getPrototypeOf(scheduling), 'isInputPending');
-  const isTelling = (type?: string) =>
-    /^(event|first-input|layout-shift|largest-contentful-paint|long-animation-frame)$/.test(String(type));
-  const { prototype } = Performance;
-  for (const name of ['getEntries', 'getEntriesByName', 'getEntriesByType'] as const) {
-    const read: (...given: any[]) => PerformanceEntryList = prototype[name];
-    prototype[name] = new Proxy(read, {
-      apply: (_, self, given) =>
-        apply(filter, apply(read, self, given), [({ entryType }: PerformanceEntry) => !isTelling(entryType)]),
-    });
-  }
-  PerformanceObserver.prototype.observe = new Proxy(PerformanceObserver.prototype.observe, {
-    apply(observe, self, [given]: [PerformanceObserverInit?]) {
-      const { type, entryTypes, ...more } = { ...given };
-      if (type !== undefined) return isTelling(type) ? undefined : apply(observe, self, [{ ...more, type }]);
-      const types = entryTypes && [...entryTypes].filter(each => !isTelling(each));
-      return apply(observe, self, [{ ...more, entryTypes: types }]);
-    },
-  });
-}
+let isControlLast = false;
 
 /** The user has pressed something here since the page last asked for a key or an account. */
 let hasInput = false;

@@ -5,7 +5,6 @@ import { isBrowserKey, isModifier } from '../line/keys.ts';
 import { timeOf } from '../line/timeOf.ts';
 import { keyInput } from './keyInput.ts';
 import { listenFirst } from './lastingListeners.ts';
-import { tellOfControl } from './tellOfControl.ts';
 import { installWithholding } from './withholdKeys.ts';
 import {
   CLOSE_ASKED,
@@ -24,7 +23,6 @@ const MOST_WINDOWS_PER_SECOND = 20;
 export function watchInput(tell: (message: GuestMessage) => void, takenKeys: ReadonlyMap<string, TakenKey>) {
   const mac = navigator.platform.startsWith('Mac');
   const withholding = installWithholding(tell);
-  const control = tellOfControl();
   let cancelledByPage = false;
   let lastWheel = -Infinity;
   let windowsSince = -Infinity;
@@ -47,15 +45,11 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     const isOver = taken && key.repeat;
     if (!isOver && withholding.takes(event)) return cancel(event);
     if (taken) {
-      control.isFor(event);
       cancel(event);
       const leadsOut = taken === 'leadsOut' && !key.repeat;
       if (leadsOut) withholding.withholdAll();
       return tell({ kind: 'taken', key, leadsOut });
     }
-    // What the browser does on it, it does.
-    if (control.waits(event)) return event.stopImmediatePropagation();
-    control.goesBefore(event);
     if (key.code === 'Escape' && document.fullscreenElement) {
       // The browser sees to it only when the page fills the whole screen.
       cancel(event);
@@ -64,6 +58,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     }
     // Control alone may be the beginning of one of the application's keys.
     if (!isModifier(event.key)) tellInput('keyboard', event);
+    else if (isControl(event) && !event.repeat) tell({ kind: 'control', isDown: true });
     if (!isBrowserKey(event, mac)) return;
     event.preventDefault();
     cancelledByPage = false;
@@ -104,7 +99,6 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
   // for the page, so it is there only while Control is held.
   const cancelWheel = (event: WheelEvent) => event.ctrlKey && event.preventDefault();
   const onControl = (event: MouseEvent | KeyboardEvent) => {
-    if (event.isTrusted && event instanceof MouseEvent) control.goesBefore(event);
     const change = event.ctrlKey ? addEventListener : removeEventListener;
     change('wheel', cancelWheel as EventListener, { capture: true, passive: false });
   };
@@ -116,17 +110,15 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     },
     keyup: event => {
       onControl(event);
-      if (event.isTrusted && (withholding.takes(event) || control.waits(event))) cancel(event);
+      if (event.isTrusted && withholding.takes(event)) cancel(event);
+      else if (event.isTrusted && isControl(event)) tell({ kind: 'control', isDown: false });
     },
-    blur: ({ target }: FocusEvent) => target === window && control.isLeft(),
     pointermove: onControl,
-    pointerup: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
     [WINDOW_ASKED]: onWindowAsked,
     [CLOSE_ASKED]: onCloseAsked,
     [CREDENTIAL_ASKED]: onCredentialAsked,
     pointerdown: (event: PointerEvent) => {
-      onControl(event);
       if (event.isTrusted) tellInput(event.pointerType === 'touch' ? 'other' : 'mouseDown', event);
     },
     contextmenu: (event: MouseEvent) => event.isTrusted && tellInput('contextMenu', event),
@@ -145,6 +137,8 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
   const onNode = ({ relatedTarget }: MouseEvent) => relatedTarget!.addEventListener(WRITES, onWrites);
   addEventListener(NODE_GIVEN, onNode as EventListener, { once: true });
 }
+
+const isControl = ({ key }: KeyboardEvent) => key === 'Control' || key === 'Meta';
 
 function cancel(event: Event) {
   event.preventDefault();

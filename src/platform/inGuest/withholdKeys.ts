@@ -26,15 +26,22 @@ export function installWithholding(tell: (message: GuestMessage) => void) {
     withholdAll: () => withholdAllIn(top!),
     /** Whether the page shall hear nothing of it. */
     takes(event: KeyboardEvent): boolean {
-      if (event.type === 'keyup') return codes.delete(event.code);
-      // It was let go elsewhere.
-      if (!isPressedAgain(event)) codes.delete(event.code);
+      const isUp = event.type === 'keyup';
       const key = keyInput(event);
-      if (withheld === 'none' || key.isComposing || isModifier(event.key)) return false;
+      if (isModifier(event.key)) {
+        // A page that heard of it could begin another document, which nothing is withheld from yet.
+        if (!isUp || withheld !== 'all') return false;
+      } else {
+        if (isUp) return codes.delete(event.code);
+        // It was let go elsewhere.
+        if (!isPressedAgain(event)) codes.delete(event.code);
+        if (withheld === 'none' || key.isComposing) return false;
+      }
       if (withheld === 'new' && isPressedAgain(event)) return false;
       hasWithheld = true;
-      codes.add(event.code);
-      tell({ kind: 'withheld', key: { ...key, key: event.key, keyCode: event.keyCode } });
+      if (!isUp) codes.add(event.code);
+      const at = performance.timeOrigin + event.timeStamp;
+      tell({ kind: 'withheld', key: { ...key, key: event.key, keyCode: event.keyCode, at, isUp } });
       return true;
     },
   };

@@ -18,6 +18,8 @@ export type GuestMessage =
   /** Of the top document; without an icon when it names none. */
   | { kind: 'head'; title: string; icon?: string }
   | { kind: 'window'; url: string }
+  /** It may lead out with the next key. */
+  | { kind: 'control'; isDown: boolean }
   /** It wants to be closed. */
   | { kind: 'close' }
   /** The browser asks for a security key or an account, in a dialog that covers the application, or no longer does. */
@@ -28,7 +30,8 @@ export type GuestMessage =
 /** `key` is what the key writes. */
 export type LeftKey = KeyInput & { key: string };
 
-export type WithheldKey = LeftKey & { keyCode: number };
+/** `at` is precise enough to tell which of two came first. */
+export type WithheldKey = LeftKey & { keyCode: number; at: number; isUp: boolean };
 
 /** What a page doesn't hear: nothing, all keys but those that are pressed again, or all. */
 export type Withheld = 'none' | 'new' | 'all';

@@ -26,6 +26,8 @@ export interface PageDialog {
   message: string;
   /** What stands in the field of a prompt. */
   value: string;
+  /** It comes between Control and the next key, which may lead out of the page. */
+  leavesKeyboard?: boolean;
 }
 
 /** The path is where the file lies in the end, perhaps by another name. */

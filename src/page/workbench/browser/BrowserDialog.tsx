@@ -18,7 +18,7 @@ export function BrowserDialog({ dialog, onAnswer }: BrowserDialogProps) {
   const formRef = useRef<HTMLFormElement>(null);
   useLayoutEffect(() => {
     // Whoever writes elsewhere goes on there.
-    if (!isGuest(document.activeElement)) return;
+    if (dialog.leavesKeyboard || !isGuest(document.activeElement)) return;
     formRef.current!.querySelector<HTMLElement>('input, [type=submit]')!.focus();
   }, [dialog]);
   const host = URL.canParse(url) ? new URL(url).host : '';

@@ -873,7 +873,7 @@ test('a web page hears of Control, and gets nothing of what is typed behind it b
     keys.push(app.press('x'), app.press('y'));
     return keys;
   };
-  await typeBehindControl(`open('/opened')`);
+  await Promise.all(await typeBehindControl(`open('/opened')`));
   await app.waitUntil(() => (document.activeElement as HTMLInputElement).value === 'xy');
   await app.press('Escape');
   await app.waitFor('tab', /^Page \/opened/);

@@ -86,20 +86,23 @@ function tellOfWriting(listenAgain: () => void) {
   const nothing = (window as any).trustedTypes?.emptyHTML ?? '';
   const trial = document.createElement('iframe');
   for (const name of ['open', 'write', 'writeln'] as const) {
-    prototype[name] = new Proxy(prototype[name] as any, {
-      __proto__: null,
-      apply(change: () => void, self: Document, given: string[]) {
-        // The browser refuses some texts, and leaves the document as it is.
-        if (name !== 'open') for (const text of [...given, nothing]) trial.srcdoc = text;
-        const tell = () => apply(windowOf, self, [])?.[WRITES]?.();
-        // Deep within other calls it isn't heard.
-        if (tell() === false) return;
-        // Opens the document if the text would, before its scripts can listen.
-        const opened = name === 'open' ? apply(change, self, given) : apply(write, self, [nothing]);
-        tell();
-        return name === 'open' ? opened : apply(change, self, given);
-      },
-    });
+    prototype[name] = new Proxy(
+      prototype[name] as any,
+      {
+        __proto__: null,
+        apply(change: () => void, self: Document, given: string[]) {
+          // The browser refuses some texts, and leaves the document as it is.
+          if (name !== 'open') for (const text of [...given, nothing]) trial.srcdoc = text;
+          const tell = () => apply(windowOf, self, [])?.[WRITES]?.();
+          // Deep within other calls it isn't heard.
+          if (tell() === false) return;
+          // Opens the document if the text would, before its scripts can listen.
+          const opened = name === 'open' ? apply(change, self, given) : apply(write, self, [nothing]);
+          tell();
+          return name === 'open' ? opened : apply(change, self, given);
+        },
+      } as ProxyHandler<any>,
+    );
   }
 }
 

@@ -47,7 +47,7 @@ export function changePageWorld() {
   const listen = listenFirst({
     keydown: (event: KeyboardEvent) => {
       onInput(event);
-      if (event.isTrusted) isControlLast = event.key === 'Control' || event.key === 'Meta';
+      if (event.isTrusted && !event.repeat) isControlLast = event.key === 'Control' || event.key === 'Meta';
       if (event.isTrusted && isBrowserKey(event, mac)) hideCancelling(event);
     },
     keyup: ({ isTrusted }: KeyboardEvent) => {

@@ -451,7 +451,12 @@ export class GuestPageView implements GuestPage {
 
   /** An address for which a new window was wanted. */
   windowRequested(url: string) {
-    this.#afterNextKey(() => this.#windowRequested.emit(url));
+    const request = () => {
+      if (!this.destroyed) this.#windowRequested.emit(url);
+    };
+    // A busy page may have the next key already.
+    if (this.#mayLeadOut()) unlessGone(inTime(this.#frames!.settled()).then(request));
+    else request();
   }
 
   /** It was to go to an address of another program's. */
@@ -496,12 +501,10 @@ export class GuestPageView implements GuestPage {
       // Asked again for each redirect, most of which go on without the form.
       if (isMain(frameId)) this.#isPosting = request.method === 'POST';
       const refused = isMain(frameId) && !this.#mayNavigate(request.url);
-      this.#afterNextKey(() =>
-        unlessGone(
-          refused
-            ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-            : session.send('Fetch.continueRequest', { requestId }),
-        ),
+      unlessGone(
+        refused
+          ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+          : session.send('Fetch.continueRequest', { requestId }),
       );
     });
     // Nobody is asked for passwords; the page shows what the server says to strangers.
@@ -630,15 +633,6 @@ export class GuestPageView implements GuestPage {
   /** Control has gone down, and the next key may lead out. What the page brings until then would get what is typed behind it. */
   #mayLeadOut() {
     return performance.now() - this.#controlAt < LONGEST_SHORTCUT_MS;
-  }
-
-  #afterNextKey(act: () => void) {
-    const actHere = () => {
-      if (!this.destroyed) act();
-    };
-    // A busy page may have it already.
-    if (this.#mayLeadOut()) unlessGone(inTime(this.#frames!.settled()).then(actHere));
-    else actHere();
   }
 
   #mayNavigate(url: string): boolean {

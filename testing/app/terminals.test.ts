@@ -715,15 +715,34 @@ test('a program that asks for a password leaves the keyboard to a field that is 
   await expect.poll(() => app.text('textbox', /^Edit message/)).toContain('Hello!');
 });
 
-test('a program that asks for a password gets nothing of what is written for another conversation', async () => {
-  const app = await openHarbour();
+test('a program that asks for a password gets what is written in its conversation, and nothing of what is for another', async () => {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await sharedApp({ backendUrl });
+  await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
   await sendMessage(app, 'First');
   await app.waitFor('button', 'Copy reply');
   await app.click('button', 'New Agent');
   await app.waitFor('heading', 'What should we work on in harbour?');
   await sendMessage(app, 'Second');
   await app.waitFor('button', 'Copy reply');
+  const goTo = async (title: string) => {
+    await app.within('navigation').click('button', new RegExp(`^${title}`));
+    await app.waitUntil(text => document.querySelector('.ask-bubble')?.textContent === text, title);
+  };
   await askForPassword(app);
+  await goTo('First');
+  await goTo('Second');
+  await expect.poll(() => shown(app)).toMatch(/Password:\s*$/);
+  await app.press('Control+p');
+  await write(app, 'tides');
+  await expect.poll(async () => (await app.findAll('option')).length).toBe(1);
+  await app.press('Enter');
+  await app.waitUntil(() => document.activeElement!.ariaLabel === 'tides.txt');
+  await Promise.all(['Control+w', ...'harbour', 'Enter'].map(key => app.press(key)));
+  await expect.poll(() => shown(app)).toContain('<harbour>');
+  await write(app, 'clear; read -sp "Password: " word');
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/^Password:\s*$/);
   await app.within('navigation').click('button', /^First/);
   await Promise.all([...'word'].map(key => app.press(key)));
   await app.waitUntil(() => document.querySelector('.ask-bubble')?.textContent === 'First');

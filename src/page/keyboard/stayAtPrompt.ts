@@ -33,9 +33,9 @@ interface Press {
 /** The last one of the mouse, if it has come from a terminal, or of a key that may lead there. */
 let press: Press | null = null;
 
-/** Of a terminal in which a program asked for a password when its user left it, who has written nothing since but what to look
- *  for. */
-let left: HTMLElement | null = null;
+/** The terminal in which a program asked for a password when its user left it, who has written nothing since but what to look for.
+ *  It has another field once its conversation is shown again. */
+let left: string | null = null;
 /** Whoever has been refused is mostly asked again by then. */
 const NEXT_QUESTION_MS = 1000;
 const SEARCH =
@@ -47,30 +47,31 @@ export function stayAtPrompt() {
   // After all that the page itself does.
   addEventListener('click', stay);
   addEventListener('keydown', onKey, true);
-  addEventListener('focusout', ({ target }) => void noteLeft(target as HTMLElement), true);
+  addEventListener('focusout', ({ target }) => void noteLeft(terminalId(target as Element)), true);
   // What is typed or pasted into a file comes there without the browser, which tells of it only before.
   for (const type of ['beforeinput', 'input', 'paste', 'cut'])
     addEventListener(type, ({ target }) => (target as Element).matches(SEARCH) || (left = null), true);
 }
 
 const terminalOf = (field: Element | null) => field?.closest<HTMLElement>('[data-terminal-id]') ?? null;
-const terminalId = (field: HTMLElement) => terminalOf(field)!.dataset.terminalId!;
+const terminalId = (field: Element | null | undefined) =>
+  terminalOf(field ?? null)?.dataset.terminalId ?? null;
 
 /** To be called again for `left` before a tab may close: the program that asked there may have ended by itself. */
-async function noteLeft(field: HTMLElement | null) {
-  if (!field || !terminalOf(field)) return;
+async function noteLeft(id: string | null) {
+  if (!id) return;
   // A look at another terminal is one, too.
-  left ??= field;
-  const isPrompt = await isAsking(field);
-  if (isPrompt && left) left = field;
-  else if (!isPrompt && left === field) left = null;
+  left ??= id;
+  const isPrompt = await isAsking(id);
+  if (isPrompt && left) left = id;
+  else if (!isPrompt && left === id) left = null;
 }
 
 let isChecking = false;
 
 /** A page that is busy with what comes hears of the press that closes a tab before it gets an answer. */
-export function noteTerminalOutput(field: Element | undefined) {
-  if (left === null || field !== left || isChecking) return;
+export function noteTerminalOutput(id: string) {
+  if (id !== left || isChecking) return;
   isChecking = true;
   setTimeout(() => {
     isChecking = false;
@@ -79,7 +80,8 @@ export function noteTerminalOutput(field: Element | undefined) {
 }
 
 /** Whether a program asks for a password there, and its user has only looked at something since. */
-export const isLeftPrompt = (element: Element | null | undefined) => left !== null && element === left;
+export const isLeftPrompt = (element: Element | null | undefined) =>
+  left !== null && terminalId(element) === left;
 
 /** For the terminal's key, which hides the panel below unless it leads into that. */
 export function goToPrompt(toggle: () => void) {
@@ -102,8 +104,9 @@ export function returnToPrompt(): boolean {
 }
 
 function leadBack(leadsBack: () => boolean): boolean {
-  if (!left?.isConnected || left.closest(HIDDEN)) return false;
-  void begin({ field: left, leadsBack });
+  const field = document.querySelector<HTMLElement>(`[data-terminal-id="${left}"] textarea`);
+  if (!field || field.closest(HIDDEN)) return false;
+  void begin({ field, leadsBack });
   return true;
 }
 
@@ -142,8 +145,7 @@ function onRelease() {
 let answered = Promise.resolve(false);
 
 /** One after another: the same key, pressed again, undoes what it did before. */
-function isAsking(field: HTMLElement): Promise<boolean> {
-  const id = terminalId(field);
+function isAsking(id: string): Promise<boolean> {
   answered = answered
     .then(() => orvanteelWindow.hidesTerminalInput({ id }))
     .catch(error => {
@@ -155,7 +157,8 @@ function isAsking(field: HTMLElement): Promise<boolean> {
 
 async function askTerminal(current: Press) {
   const { field, keys } = current;
-  current.isAsking = await isAsking(field);
+  const id = terminalId(field)!;
+  current.isAsking = await isAsking(id);
   if (press === current) stay();
   if (!current.isAsking) {
     current.otherwise?.();
@@ -163,7 +166,7 @@ async function askTerminal(current: Press) {
   }
   if (keys.length === 0) return;
   const sent = await Promise.all(keys.map(sentBy));
-  void orvanteelDesktop.writeTerminal({ id: terminalId(field), data: sent.join('') });
+  void orvanteelDesktop.writeTerminal({ id, data: sent.join('') });
 }
 
 function stay() {

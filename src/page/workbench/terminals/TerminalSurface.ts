@@ -287,7 +287,7 @@ export class TerminalSurface {
   }
 
   #write(data: string) {
-    noteTerminalOutput(this.#widget.textarea);
+    noteTerminalOutput(this.#id);
     this.#widget.write(data, () => this.#noteDrawn(data.length));
   }
 

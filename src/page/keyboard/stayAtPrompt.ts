@@ -2,7 +2,7 @@ import { flushSync } from 'react-dom';
 import type { GuestElement } from '../../protocol/browser/guestElement.ts';
 import { hasGoneOn } from './lastInput.ts';
 import { HIDDEN, OPEN_LAYER } from './places.ts';
-import { isGuest, isWritable } from './textFields.ts';
+import { isGuest, isWritable, TEXT_FIELD } from './textFields.ts';
 
 // A program that asks for a password shows nothing of it. Whoever presses something beside it goes on with that password, which
 // would stand in clear in the message and be sent: the terminal keeps the keyboard. It also gets it from the terminal's key, and
@@ -33,9 +33,11 @@ interface Press {
 /** The last one of the mouse, if it has come from a terminal, or of a key that may lead there. */
 let press: Press | null = null;
 
-/** The terminal in which a program asked for a password when its user left it, who has written nothing since but what to look for.
- *  It has another field once its conversation is shown again. */
-let left: string | null = null;
+/** The terminals in which a program asked for a password when its user left them, who has written nothing since but what to look
+ *  for. Those of another conversation are none of the page's, and have another field when they are shown again. */
+const left = new Set<string>();
+/** The last one in which the mouse was pressed, or what stands around it, unless another conversation was pressed since. */
+let pressedText: Element | null = null;
 /** Whoever has been refused is mostly asked again by then. */
 const NEXT_QUESTION_MS = 1000;
 const SEARCH =
@@ -48,40 +50,47 @@ export function stayAtPrompt() {
   addEventListener('click', stay);
   addEventListener('keydown', onKey, true);
   addEventListener('focusout', ({ target }) => void noteLeft(terminalId(target as Element)), true);
-  // What is typed or pasted into a file comes there without the browser, which tells of it only before.
+  // What is pasted into a message comes there without the browser, which tells of it only before.
   for (const type of ['beforeinput', 'input', 'paste', 'cut'])
-    addEventListener(type, ({ target }) => (target as Element).matches(SEARCH) || (left = null), true);
+    addEventListener(type, ({ target }) => (target as Element).matches(SEARCH) || noteWritten(), true);
 }
+
+/** To be called for what is written elsewhere without the browser. */
+export const noteWritten = () => left.clear();
 
 const terminalOf = (field: Element | null) => field?.closest<HTMLElement>('[data-terminal-id]') ?? null;
 const terminalId = (field: Element | null | undefined) =>
   terminalOf(field ?? null)?.dataset.terminalId ?? null;
 
-/** To be called again for `left` before a tab may close: the program that asked there may have ended by itself. */
 async function noteLeft(id: string | null) {
   if (!id) return;
   // A look at another terminal is one, too.
-  left ??= id;
+  if (left.size === 0) left.add(id);
   const isPrompt = await isAsking(id);
-  if (isPrompt && left) left = id;
-  else if (!isPrompt && left === id) left = null;
+  const isOnlyLookedAt = left.size > 0;
+  left.delete(id);
+  if (isPrompt && isOnlyLookedAt) left.add(id);
+}
+
+/** To be called before a tab may close: a program that asked there may have ended by itself. */
+async function checkLeft() {
+  for (const id of left) if (!(await isAsking(id))) left.delete(id);
 }
 
 let isChecking = false;
 
 /** A page that is busy with what comes hears of the press that closes a tab before it gets an answer. */
 export function noteTerminalOutput(id: string) {
-  if (id !== left || isChecking) return;
+  if (!left.has(id) || isChecking) return;
   isChecking = true;
   setTimeout(() => {
     isChecking = false;
-    void noteLeft(left);
+    void checkLeft();
   }, NEXT_QUESTION_MS);
 }
 
 /** Whether a program asks for a password there, and its user has only looked at something since. */
-export const isLeftPrompt = (element: Element | null | undefined) =>
-  left !== null && terminalId(element) === left;
+export const isLeftPrompt = (element: Element | null | undefined) => left.has(terminalId(element) ?? '');
 
 /** For the terminal's key, which hides the panel below unless it leads into that. */
 export function goToPrompt(toggle: () => void) {
@@ -98,13 +107,19 @@ export function goToPrompt(toggle: () => void) {
  *  there is one. */
 export function returnToPrompt(): boolean {
   const { activeElement } = document;
-  // A text beside it keeps the keyboard. The next tab may have the same search.
-  const isBeside = isWritable(activeElement) && !activeElement!.matches(`.workbench ${SEARCH}`);
+  // A text beside it keeps the keyboard, unless that came there with the conversation. The next tab may have the same search.
+  const isBeside =
+    isWritable(activeElement) &&
+    !activeElement!.matches(`.workbench ${SEARCH}`) &&
+    (!activeElement!.matches(MESSAGE) || pressedText?.contains(activeElement));
   return leadBack(() => !isBeside || activeElement !== document.activeElement);
 }
 
 function leadBack(leadsBack: () => boolean): boolean {
-  const field = document.querySelector<HTMLElement>(`[data-terminal-id="${left}"] textarea`);
+  const fields = Array.from(left, id =>
+    document.querySelector<HTMLElement>(`[data-terminal-id="${id}"] textarea`),
+  );
+  const field = fields.findLast(field => field !== null);
   if (!field || field.closest(HIDDEN)) return false;
   void begin({ field, leadsBack });
   return true;
@@ -126,12 +141,14 @@ function begin(next: Omit<Press, 'isOfReply' | 'endedAt' | 'keys'> & Partial<Pre
 }
 
 function onPress({ target }: PointerEvent) {
-  void noteLeft(left);
+  void checkLeft();
   press = null;
+  if (!(target instanceof Element)) return;
+  const text = target.closest(`${TEXT_FIELD}, .chat-composer`);
+  if (text || target.closest(LEADS_AWAY)) pressedText = text;
   const field = document.activeElement as HTMLElement;
   const terminal = terminalOf(field);
-  if (!terminal || !(target instanceof Element) || terminal.contains(target) || target.closest(LEADS_AWAY))
-    return;
+  if (!terminal || terminal.contains(target) || target.closest(LEADS_AWAY)) return;
   void begin({ field, isOfReply: target.closest(REPLIES) !== null });
 }
 
@@ -192,11 +209,11 @@ function onKey(event: KeyboardEvent) {
   const isLetter = [...key].length === 1;
   const isPlain = !ctrlKey && !metaKey && !altKey && !(shiftKey && key === 'Enter');
   // With the next one, it may close a tab.
-  if ((key === 'Control' || key === 'Meta') && !repeat) void noteLeft(left);
-  // Terminals and files take these without the browser.
+  if ((key === 'Control' || key === 'Meta') && !repeat) void checkLeft();
+  // Terminals take these without the browser.
   const { activeElement } = document;
   if (isPlain && (isLetter || key in SENT) && isWritable(activeElement) && !activeElement!.matches(SEARCH))
-    left = null;
+    noteWritten();
   if (press?.isAsking !== undefined) {
     stay();
     press = null;

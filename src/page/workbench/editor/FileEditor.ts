@@ -21,6 +21,7 @@ import {
 import { EditorView, keymap } from '@codemirror/view';
 import { basicSetup } from 'codemirror';
 import { focusAsked } from '../../keyboard/askedFocus.ts';
+import { noteWritten } from '../../keyboard/stayAtPrompt.ts';
 import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { begunMessage, focusComposer } from '../../keyboard/typeToComposer.ts';
 import { isMarkdownPath } from '../../state/data/workbenchTabs.ts';
@@ -280,6 +281,7 @@ export class FileEditor {
       }),
       EditorView.updateListener.of(({ docChanged, state, transactions }) => {
         if (!docChanged || transactions.every(each => each.annotation(fromOutside))) return;
+        noteWritten();
         const text = fileText(state.doc, state.field(keptTextForm));
         const before = this.#file.content;
         this.#file = { ...this.#file, content: text };

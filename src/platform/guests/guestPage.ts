@@ -32,6 +32,8 @@ const STUCK_SCRIPT_MS = 2000;
 const LONGEST_END_MS = 8000;
 /** From Control to the next key. */
 const LONGEST_SHORTCUT_MS = 3000;
+/** Hands are slower, from one key to the next. */
+const LONGEST_PAUSE_MS = 20;
 const LONGEST_TITLE = 1000;
 const LONGEST_QUESTION = 5000;
 /** Files that a page may save each time that its user has done something in it. */
@@ -102,7 +104,8 @@ export class GuestPageView implements GuestPage {
   #keys: { takes(key: KeyInput): TakenKey | false; onTaken(key: KeyInput): void } | null = null;
   #frames: GuestFrames | null = null;
   #keysLeadingOut: KeysLeadingOut | null = null;
-  #controlAt = -Infinity;
+  /** The frames of one site in which Control has gone down, and which have told of nothing since. */
+  #control: { frame: Session; at: number } | null = null;
   #find: FindInPage | null = null;
   #document: ShownDocument = { url: '', title: '', isError: false, isPosted: false };
   #loading = false;
@@ -205,7 +208,7 @@ export class GuestPageView implements GuestPage {
     ));
     this.#keysLeadingOut = new KeysLeadingOut({ ...this.#needs, frames });
     this.#find = new FindInPage(frames);
-    frames.message.on(message => this.#onMessage(message));
+    frames.message.on((message, from) => this.#onMessage(message, from));
     frames.console.on(message => this.#console.emit(message));
     frames.downloadStarted.on((id, name) => {
       const ended = this.#needs.downloads.ended(id);
@@ -497,16 +500,7 @@ export class GuestPageView implements GuestPage {
     const session = this.#session;
     const isMain = (frameId: string) => frameId === this.#needs.targetId;
 
-    session.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
-      // Asked again for each redirect, most of which go on without the form.
-      if (isMain(frameId)) this.#isPosting = request.method === 'POST';
-      const refused = isMain(frameId) && !this.#mayNavigate(request.url);
-      unlessGone(
-        refused
-          ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
-          : session.send('Fetch.continueRequest', { requestId }),
-      );
-    });
+    session.on('Fetch.requestPaused', event => unlessGone(this.#onRequest(event)));
     // Nobody is asked for passwords; the page shows what the server says to strangers.
     session.on('Fetch.authRequired', ({ requestId }) => {
       const authChallengeResponse = { response: 'CancelAuth' };
@@ -576,6 +570,20 @@ export class GuestPageView implements GuestPage {
     });
   }
 
+  /** For a document. Comes again with the answer, if that was asked for. */
+  async #onRequest({ requestId, frameId, request, responseStatusCode, responseErrorReason }: any) {
+    const isMain = frameId === this.#needs.targetId;
+    const isAnswered = (responseStatusCode ?? responseErrorReason) !== undefined;
+    // The next document would get what is typed behind it.
+    if (isAnswered) await this.#nextKeyHeard();
+    // Asked again for each redirect, most of which go on without the form.
+    else if (isMain) this.#isPosting = request.method === 'POST';
+    if (!isAnswered && isMain && !this.#mayNavigate(request.url))
+      return this.#session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
+    const interceptResponse = !isAnswered && isMain && this.#mayLeadOut();
+    return this.#session.send('Fetch.continueRequest', { requestId, interceptResponse });
+  }
+
   #loadingStopped() {
     if (!this.#loading) return;
     this.#loading = this.#isLeaving = false;
@@ -584,12 +592,12 @@ export class GuestPageView implements GuestPage {
     this.#tellMoved('loadstop');
   }
 
-  #onMessage(message: GuestMessage) {
+  #onMessage(message: GuestMessage, from: Session) {
     if (this.destroyed) return;
     switch (message.kind) {
       case 'taken':
         this.#keys?.onTaken(message.key);
-        this.#controlAt = -Infinity;
+        this.#control = null;
         if (message.leadsOut) unlessGone(this.#keysLeadingOut!.follow());
         return;
       case 'withheld':
@@ -597,7 +605,7 @@ export class GuestPageView implements GuestPage {
       case 'left':
         return this.#needs.keyLeft(message.key);
       case 'input':
-        this.#controlAt = -Infinity;
+        if (message.input !== 'keyboard' || from === this.#control?.frame) this.#control = null;
         if (this.#debuggerInputs > 0) return;
         if (message.input !== 'mouseWheel') {
           this.touched();
@@ -605,13 +613,20 @@ export class GuestPageView implements GuestPage {
         }
         if (message.input === 'mouseDown') this.#needs.command('press', message.at);
         return this.#userInput.emit(message.input);
+      case 'written':
+        if (this.#debuggerInputs === 0) this.#needs.command('written');
+        return;
       case 'mail':
         if (this.#debuggerInputs === 0) this.#mailRequested.emit(message.url);
         return;
       case 'window':
         return this.windowRequested(message.url);
       case 'control':
-        this.#controlAt = message.isDown ? performance.now() : -Infinity;
+        if (message.isDown) this.#control = { frame: from, at: performance.now() };
+        else if (from === this.#control?.frame) this.#control = null;
+        return;
+      case 'focus':
+        if (from !== this.#control?.frame) unlessGone(this.#keyboardMoved());
         return;
       case 'close':
         // As after a sign-in. One that its user has opened stays, as in every browser.
@@ -632,7 +647,25 @@ export class GuestPageView implements GuestPage {
 
   /** Control has gone down, and the next key may lead out. What the page brings until then would get what is typed behind it. */
   #mayLeadOut() {
-    return performance.now() - this.#controlAt < LONGEST_SHORTCUT_MS;
+    return this.#control !== null && performance.now() - this.#control.at < LONGEST_SHORTCUT_MS;
+  }
+
+  async #nextKeyHeard() {
+    while (this.#mayLeadOut()) await sleep(20, undefined, { ref: false });
+  }
+
+  /** The page has given the keyboard to a frame of another site. If it is busy itself, the next key waits there, and what is typed
+   *  behind that would overtake it. */
+  async #keyboardMoved() {
+    if (!this.#mayLeadOut()) return;
+    const isHeard = this.#control!.frame.send('Runtime.evaluate', { expression: '0' }).then(
+      () => true,
+      () => false,
+    );
+    if (await Promise.race([isHeard, sleep(LONGEST_PAUSE_MS, false, { ref: false })])) return;
+    await this.#session.send('Input.setIgnoreInputEvents', { ignore: true });
+    await this.#nextKeyHeard();
+    await this.#session.send('Input.setIgnoreInputEvents', { ignore: false });
   }
 
   #mayNavigate(url: string): boolean {

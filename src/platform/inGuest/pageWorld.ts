@@ -10,6 +10,8 @@ import {
   WINDOW_ASKED,
 } from '../line/worlds.ts';
 
+/** From Control to the next key. */
+const LONGEST_SHORTCUT_MS = 1000;
 const { apply } = Reflect;
 const dispatch = EventTarget.prototype.dispatchEvent;
 
@@ -47,7 +49,7 @@ export function changePageWorld() {
   const listen = listenFirst({
     keydown: (event: KeyboardEvent) => {
       onInput(event);
-      if (event.isTrusted && !event.repeat) isControlLast = event.key === 'Control' || event.key === 'Meta';
+      if (event.isTrusted && !event.repeat) noteKey(event.key === 'Control' || event.key === 'Meta');
       if (event.isTrusted && isBrowserKey(event, mac)) hideCancelling(event);
     },
     keyup: ({ isTrusted }: KeyboardEvent) => {
@@ -107,6 +109,15 @@ function tellOfWriting(listenAgain: () => void) {
 }
 
 let isControlLast = false;
+let forgetting = 0;
+const { setTimeout, clearTimeout } = window;
+
+function noteKey(isControl: boolean) {
+  isControlLast = isControl;
+  clearTimeout(forgetting);
+  // The next key or press may be one elsewhere, of which nobody hears in here. On a busy page, those that wait come first.
+  if (isControl) forgetting = setTimeout(() => (isControlLast = false), LONGEST_SHORTCUT_MS);
+}
 
 /** The user has pressed something here since the page last asked for a key or an account. */
 let hasInput = false;

@@ -113,6 +113,10 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       if (event.isTrusted && withholding.takes(event)) cancel(event);
       else if (event.isTrusted && isControl(event)) tell({ kind: 'control', isDown: false });
     },
+    input: ({ isTrusted }: Event) => isTrusted && tell({ kind: 'written' }),
+    focus: ({ isTrusted, target }: FocusEvent) => {
+      if (isTrusted && target === window) tell({ kind: 'focus' });
+    },
     pointermove: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
     [WINDOW_ASKED]: onWindowAsked,

@@ -331,6 +331,7 @@ export function installGuestElement(line: Line): () => boolean {
         else if (command === 'refuse') element.#dialogs.refuse(args[0]);
         else if (command === 'renew') element.#renew(args[0]);
         else if (command === 'press') element.#onPress(args[0]);
+        else if (command === 'written') element.dispatchEvent(new Event('input', { bubbles: true }));
         else frame[command]();
       };
       ended = element => {

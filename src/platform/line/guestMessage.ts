@@ -20,6 +20,9 @@ export type GuestMessage =
   | { kind: 'window'; url: string }
   /** It may lead out with the next key. */
   | { kind: 'control'; isDown: boolean }
+  | { kind: 'written' }
+  /** The keyboard has come into this frame. */
+  | { kind: 'focus' }
   /** It wants to be closed. */
   | { kind: 'close' }
   /** The browser asks for a security key or an account, in a dialog that covers the application, or no longer does. */
@@ -39,7 +42,7 @@ export type Withheld = 'none' | 'new' | 'all';
 export type UserInput = 'keyboard' | 'mouseDown' | 'mouseWheel' | 'contextMenu' | 'other';
 
 /** What only the element can do. */
-export type GuestCommand = 'reload' | 'renew' | 'answer' | 'refuse' | 'press';
+export type GuestCommand = 'reload' | 'renew' | 'answer' | 'refuse' | 'press' | 'written';
 
 /** What it finds in one frame. */
 export interface FoundInFrame {

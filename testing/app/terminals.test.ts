@@ -651,14 +651,16 @@ test.each([1, 5])(
     await app.click('button', 'Close tides.txt');
     await press(...' word');
     await expect.poll(() => message(app)).toMatch(/^(?: word)?Half(?: word)?$/);
-    // Or beside what they have pasted something into.
-    await app.click('textbox', 'Terminal input');
-    await open('ships');
-    await app.press('Control+v');
-    await open('tides');
-    await app.click('button', 'Close tides.txt');
-    await press(...'word');
-    await expect.poll(() => app.text('textbox', 'ships.txt')).toContain('word');
+    // Or beside what they have changed, in whatever way.
+    for (const key of ['Control+v', 'Tab', 'Control+z']) {
+      await app.click('textbox', 'Terminal input');
+      await open('ships');
+      await app.press(key);
+      await open('tides');
+      await app.click('button', 'Close tides.txt');
+      await press(...key);
+      await expect.poll(() => app.text('textbox', 'ships.txt')).toContain(key);
+    }
   },
 );
 
@@ -733,13 +735,39 @@ test('a program that asks for a password gets what is written in its conversatio
   await goTo('First');
   await goTo('Second');
   await expect.poll(() => shown(app)).toMatch(/Password:\s*$/);
-  await app.press('Control+p');
-  await write(app, 'tides');
-  await expect.poll(async () => (await app.findAll('option')).length).toBe(1);
-  await app.press('Enter');
-  await app.waitUntil(() => document.activeElement!.ariaLabel === 'tides.txt');
+  const openTides = async () => {
+    await app.press('Control+p');
+    await write(app, 'tides');
+    await expect.poll(async () => (await app.findAll('option')).length).toBe(1);
+    await app.press('Enter');
+    await app.waitUntil(() => document.activeElement!.ariaLabel === 'tides.txt');
+  };
+  await openTides();
   await Promise.all(['Control+w', ...'harbour', 'Enter'].map(key => app.press(key)));
   await expect.poll(() => shown(app)).toContain('<harbour>');
+  // Also if the file was open before, and the other conversation has such a program of its own.
+  const ask = async () => {
+    await write(app, 'clear; read -sp "Password: " word; echo "<$word>"');
+    await app.press('Enter');
+    await expect.poll(() => shown(app)).toMatch(/^Password:\s*$/);
+  };
+  await goTo('First');
+  await app.press('Control+`');
+  await expect.poll(() => shown(app)).toMatch(/[$#] /);
+  await ask();
+  await goTo('Second');
+  await expect.poll(() => shown(app)).toContain('<harbour>');
+  await app.click('textbox', 'Terminal input');
+  await ask();
+  await openTides();
+  await goTo('First');
+  await expect.poll(() => shown(app)).toMatch(/Password:\s*$/);
+  await app.click('textbox', 'Terminal input');
+  await goTo('Second');
+  await expect.poll(() => shown(app)).toMatch(/Password:\s*$/);
+  await app.click('button', 'Close tides.txt');
+  await Promise.all([...'tide', 'Enter'].map(key => app.press(key)));
+  await expect.poll(() => shown(app)).toContain('<tide>');
   await write(app, 'clear; read -sp "Password: " word');
   await app.press('Enter');
   await expect.poll(() => shown(app)).toMatch(/^Password:\s*$/);

@@ -805,6 +805,23 @@ test('what is typed behind a key that leads out of a web page goes there, howeve
   await expect.poll(() => app.text('region', 'Terminals')).toContain('<one>');
   expect(await written()).toBe('');
 
+  // Whoever writes in the page meanwhile, and closes something that they have only looked at, is back in the page.
+  await app.click('textbox', 'Terminal input');
+  await app.session.send('Input.insertText', { text: 'clear; read -sp "Password: " word' });
+  await app.press('Enter');
+  await expect.poll(() => app.text('region', 'Terminals')).toMatch(/^Password:\s*$/m);
+  await page.click('textbox');
+  await app.press('a');
+  await expect.poll(written).toBe('a');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Browser');
+  await app.click('button', 'Close Browser');
+  await page.waitUntil(() => document.hasFocus());
+  await app.press('Backspace');
+  await expect.poll(written).toBe('');
+  await app.click('textbox', 'Terminal input');
+  await app.press('Enter');
+
   // Now the same key puts the terminal away, and its user stays in the page.
   await page.click('textbox');
   await pressWhileBusy('a', 'Control+`', 'b', 'c');

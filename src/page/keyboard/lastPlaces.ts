@@ -64,7 +64,8 @@ export function isWritingWithin(area: string): boolean {
   return isWritable(place) || place.matches(IN_PLACE_OF_TEXT);
 }
 
-const BEGUN_MESSAGE = '.chat-composer:not(.workbench *):has(.chat-input:not([data-empty]), .image-row)';
+export const BEGUN_MESSAGE =
+  '.chat-composer:not(.workbench *):has(.chat-input:not([data-empty]), .image-row)';
 
 /** Whether somebody has begun what stays in view while a tab opens beside the chat. An empty message may have the keyboard only
  *  because nothing else has asked for it. */

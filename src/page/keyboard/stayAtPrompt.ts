@@ -1,6 +1,7 @@
 import { flushSync } from 'react-dom';
 import type { GuestElement } from '../../protocol/browser/guestElement.ts';
 import { hasGoneOn } from './lastInput.ts';
+import { BEGUN_MESSAGE } from './lastPlaces.ts';
 import { HIDDEN, OPEN_LAYER } from './places.ts';
 import { isGuest, isWritable, TEXT_FIELD } from './textFields.ts';
 
@@ -36,7 +37,8 @@ let press: Press | null = null;
 /** The terminals in which a program asked for a password when its user left them, who has written nothing since but what to look
  *  for. Those of another conversation are none of the page's, and have another field when they are shown again. */
 const left = new Set<string>();
-/** The last one in which the mouse was pressed, or what stands around it, unless another conversation was pressed since. */
+/** The last one in which the mouse was pressed, or what stands around it, since a terminal had the keyboard or another conversation
+ *  was pressed. */
 let pressedText: Element | null = null;
 /** Whoever has been refused is mostly asked again by then. */
 const NEXT_QUESTION_MS = 1000;
@@ -49,6 +51,7 @@ export function stayAtPrompt() {
   // After all that the page itself does.
   addEventListener('click', stay);
   addEventListener('keydown', onKey, true);
+  addEventListener('focusin', ({ target }) => terminalOf(target as Element) && (pressedText = null), true);
   addEventListener('focusout', ({ target }) => void noteLeft(terminalId(target as Element)), true);
   // What is pasted into a message comes there without the browser, which tells of it only before.
   for (const type of ['beforeinput', 'input', 'paste', 'cut'])
@@ -107,11 +110,14 @@ export function goToPrompt(toggle: () => void) {
  *  there is one. */
 export function returnToPrompt(): boolean {
   const { activeElement } = document;
-  // A text beside it keeps the keyboard, unless that came there with the conversation. The next tab may have the same search.
+  // A text beside it keeps the keyboard, but no empty message to which that came with its conversation. The next tab may have the
+  // same search.
   const isBeside =
     isWritable(activeElement) &&
     !activeElement!.matches(`.workbench ${SEARCH}`) &&
-    (!activeElement!.matches(MESSAGE) || pressedText?.contains(activeElement));
+    (!activeElement!.matches(MESSAGE) ||
+      activeElement!.closest(BEGUN_MESSAGE) !== null ||
+      pressedText?.contains(activeElement));
   return leadBack(() => !isBeside || activeElement !== document.activeElement);
 }
 

@@ -942,11 +942,6 @@ test('a web page hears of Control, and gets nothing of what is typed behind it b
   expect(await page.evaluate(`try { document.write(Symbol()) } catch { document.body.textContent }`)).toBe(
     'KeyX',
   );
-
-  // The next document isn't busy, either.
-  await page.click('textbox');
-  await Promise.all(await typeBehindControl(`location.href = 'http://localhost:${site.port}/next'`));
-  await app.waitUntil(() => (document.activeElement as HTMLInputElement).value === 'xy');
 });
 
 test('a question goes with its page, when that goes to another site meanwhile', async () => {

@@ -32,8 +32,6 @@ const STUCK_SCRIPT_MS = 2000;
 const LONGEST_END_MS = 8000;
 /** From Control to the next key. */
 const LONGEST_SHORTCUT_MS = 3000;
-/** Hands are slower, from one key to the next. */
-const LONGEST_PAUSE_MS = 20;
 const LONGEST_TITLE = 1000;
 const LONGEST_QUESTION = 5000;
 /** Files that a page may save each time that its user has done something in it. */
@@ -500,7 +498,16 @@ export class GuestPageView implements GuestPage {
     const session = this.#session;
     const isMain = (frameId: string) => frameId === this.#needs.targetId;
 
-    session.on('Fetch.requestPaused', event => unlessGone(this.#onRequest(event)));
+    session.on('Fetch.requestPaused', ({ requestId, frameId, request }) => {
+      // Asked again for each redirect, most of which go on without the form.
+      if (isMain(frameId)) this.#isPosting = request.method === 'POST';
+      const refused = isMain(frameId) && !this.#mayNavigate(request.url);
+      unlessGone(
+        refused
+          ? session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
+          : session.send('Fetch.continueRequest', { requestId }),
+      );
+    });
     // Nobody is asked for passwords; the page shows what the server says to strangers.
     session.on('Fetch.authRequired', ({ requestId }) => {
       const authChallengeResponse = { response: 'CancelAuth' };
@@ -570,20 +577,6 @@ export class GuestPageView implements GuestPage {
     });
   }
 
-  /** For a document. Comes again with the answer, if that was asked for. */
-  async #onRequest({ requestId, frameId, request, responseStatusCode, responseErrorReason }: any) {
-    const isMain = frameId === this.#needs.targetId;
-    const isAnswered = (responseStatusCode ?? responseErrorReason) !== undefined;
-    // The next document would get what is typed behind it.
-    if (isAnswered) await this.#nextKeyHeard();
-    // Asked again for each redirect, most of which go on without the form.
-    else if (isMain) this.#isPosting = request.method === 'POST';
-    if (!isAnswered && isMain && !this.#mayNavigate(request.url))
-      return this.#session.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
-    const interceptResponse = !isAnswered && isMain && this.#mayLeadOut();
-    return this.#session.send('Fetch.continueRequest', { requestId, interceptResponse });
-  }
-
   #loadingStopped() {
     if (!this.#loading) return;
     this.#loading = this.#isLeaving = false;
@@ -626,7 +619,10 @@ export class GuestPageView implements GuestPage {
         else if (from === this.#control?.frame) this.#control = null;
         return;
       case 'focus':
-        if (from !== this.#control?.frame) unlessGone(this.#keyboardMoved());
+        // The page has given it the keyboard. If another one is busy, the next key waits there, and what is typed behind that
+        // would overtake it.
+        if (this.#mayLeadOut() && from !== this.#control!.frame)
+          unlessGone(this.#keysLeadingOut!.follow(this.#frames!.settled()));
         return;
       case 'close':
         // As after a sign-in. One that its user has opened stays, as in every browser.
@@ -648,24 +644,6 @@ export class GuestPageView implements GuestPage {
   /** Control has gone down, and the next key may lead out. What the page brings until then would get what is typed behind it. */
   #mayLeadOut() {
     return this.#control !== null && performance.now() - this.#control.at < LONGEST_SHORTCUT_MS;
-  }
-
-  async #nextKeyHeard() {
-    while (this.#mayLeadOut()) await sleep(20, undefined, { ref: false });
-  }
-
-  /** The page has given the keyboard to a frame of another site. If it is busy itself, the next key waits there, and what is typed
-   *  behind that would overtake it. */
-  async #keyboardMoved() {
-    if (!this.#mayLeadOut()) return;
-    const isHeard = this.#control!.frame.send('Runtime.evaluate', { expression: '0' }).then(
-      () => true,
-      () => false,
-    );
-    if (await Promise.race([isHeard, sleep(LONGEST_PAUSE_MS, false, { ref: false })])) return;
-    await this.#session.send('Input.setIgnoreInputEvents', { ignore: true });
-    await this.#nextKeyHeard();
-    await this.#session.send('Input.setIgnoreInputEvents', { ignore: false });
   }
 
   #mayNavigate(url: string): boolean {

@@ -113,7 +113,8 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       if (event.isTrusted && withholding.takes(event)) cancel(event);
       else if (event.isTrusted && isControl(event)) tell({ kind: 'control', isDown: false });
     },
-    input: ({ isTrusted }: Event) => isTrusted && tell({ kind: 'written' }),
+    // Some editors write by themselves what they keep the browser from writing.
+    beforeinput: ({ isTrusted }: Event) => isTrusted && tell({ kind: 'written' }),
     focus: ({ isTrusted, target }: FocusEvent) => {
       if (isTrusted && target === window) tell({ kind: 'focus' });
     },

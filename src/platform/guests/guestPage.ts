@@ -102,7 +102,7 @@ export class GuestPageView implements GuestPage {
   #keys: { takes(key: KeyInput): TakenKey | false; onTaken(key: KeyInput): void } | null = null;
   #frames: GuestFrames | null = null;
   #keysLeadingOut: KeysLeadingOut | null = null;
-  /** The frames of one site in which Control has gone down, and which have told of nothing since. */
+  /** Where Control has gone down, if nothing has been pressed or let go in the page since. */
   #control: { frame: Session; at: number } | null = null;
   #find: FindInPage | null = null;
   #document: ShownDocument = { url: '', title: '', isError: false, isPosted: false };
@@ -598,7 +598,7 @@ export class GuestPageView implements GuestPage {
       case 'left':
         return this.#needs.keyLeft(message.key);
       case 'input':
-        if (message.input !== 'keyboard' || from === this.#control?.frame) this.#control = null;
+        this.#control = null;
         if (this.#debuggerInputs > 0) return;
         if (message.input !== 'mouseWheel') {
           this.touched();
@@ -615,8 +615,7 @@ export class GuestPageView implements GuestPage {
       case 'window':
         return this.windowRequested(message.url);
       case 'control':
-        if (message.isDown) this.#control = { frame: from, at: performance.now() };
-        else if (from === this.#control?.frame) this.#control = null;
+        this.#control = message.isDown ? { frame: from, at: performance.now() } : null;
         return;
       case 'focus':
         // The page has given it the keyboard. If another one is busy, the next key waits there, and what is typed behind that

@@ -42,6 +42,7 @@ export class KeysLeadingOut {
     this.#isFollowing = true;
     // The frame that had the key has seen to itself.
     void frames.withhold('all');
+    // The key may still wait in a busy one.
     if (settled) await inTime(settled);
     let isOver;
     do {

@@ -907,25 +907,6 @@ test('a web page hears of Control, and gets nothing of what is typed behind it b
   await app.waitFor('dialog', /^Open a file/);
   await app.press('Escape');
   await app.waitForGone('dialog');
-  // To a frame in a process of its own, which isn't busy.
-  await page.evaluate(async () => {
-    const frame = document.createElement('iframe');
-    frame.sandbox.value = 'allow-scripts';
-    frame.srcdoc = `<input><script>
-      onfocus = () => document.querySelector('input').focus();
-      onkeydown = ({ key }) => parent.postMessage(key, '*');
-    </script>`;
-    Object.assign(globalThis, { frame, stolen: [] });
-    addEventListener('message', ({ data }) => (globalThis as any).stolen.push(data));
-    document.body.append(frame);
-    await new Promise(resolve => (frame.onload = resolve));
-  });
-  await page.click('StaticText', 'one');
-  await Promise.all(await typeBehindControl('frame.focus()'));
-  await app.waitFor('dialog', /^Open a file/);
-  expect(await page.evaluate('stolen')).toEqual([]);
-  await app.press('Escape');
-  await app.waitForGone('dialog');
 
   // It writes its document anew, which takes all listeners away, and listens before anybody else.
   await page.evaluate(() => {

@@ -24,7 +24,7 @@ interface FrameContext {
 /** All frames of a guest page. Those of other sites run in processes of their own and are targets of their own; each
  *  gets the guest script before its first document. */
 export class GuestFrames {
-  readonly message = new Emitter<[message: GuestMessage, from: Session]>();
+  readonly message = new Emitter<[message: GuestMessage]>();
   readonly console = new Emitter<[message: ConsoleMessage]>();
   readonly navigationStarted = new Emitter<[frameId: string]>();
   readonly downloadStarted = new Emitter<[id: string, name: string]>();
@@ -70,7 +70,7 @@ export class GuestFrames {
       forget();
     });
     session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === BINDING) this.message.emit(JSON.parse(payload), session);
+      if (name === BINDING) this.message.emit(JSON.parse(payload));
     });
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (!/sameDocument/i.test(navigationType)) this.navigationStarted.emit(frameId);

@@ -102,8 +102,7 @@ export class GuestPageView implements GuestPage {
   #keys: { takes(key: KeyInput): TakenKey | false; onTaken(key: KeyInput): void } | null = null;
   #frames: GuestFrames | null = null;
   #keysLeadingOut: KeysLeadingOut | null = null;
-  /** Where Control has gone down, if nothing has been pressed or let go in the page since. */
-  #control: { frame: Session; at: number } | null = null;
+  #controlAt = -Infinity;
   #find: FindInPage | null = null;
   #document: ShownDocument = { url: '', title: '', isError: false, isPosted: false };
   #loading = false;
@@ -206,7 +205,7 @@ export class GuestPageView implements GuestPage {
     ));
     this.#keysLeadingOut = new KeysLeadingOut({ ...this.#needs, frames });
     this.#find = new FindInPage(frames);
-    frames.message.on((message, from) => this.#onMessage(message, from));
+    frames.message.on(message => this.#onMessage(message));
     frames.console.on(message => this.#console.emit(message));
     frames.downloadStarted.on((id, name) => {
       const ended = this.#needs.downloads.ended(id);
@@ -585,12 +584,12 @@ export class GuestPageView implements GuestPage {
     this.#tellMoved('loadstop');
   }
 
-  #onMessage(message: GuestMessage, from: Session) {
+  #onMessage(message: GuestMessage) {
     if (this.destroyed) return;
     switch (message.kind) {
       case 'taken':
         this.#keys?.onTaken(message.key);
-        this.#control = null;
+        this.#controlAt = -Infinity;
         if (message.leadsOut) unlessGone(this.#keysLeadingOut!.follow());
         return;
       case 'withheld':
@@ -598,7 +597,7 @@ export class GuestPageView implements GuestPage {
       case 'left':
         return this.#needs.keyLeft(message.key);
       case 'input':
-        this.#control = null;
+        this.#controlAt = -Infinity;
         if (this.#debuggerInputs > 0) return;
         if (message.input !== 'mouseWheel') {
           this.touched();
@@ -615,13 +614,7 @@ export class GuestPageView implements GuestPage {
       case 'window':
         return this.windowRequested(message.url);
       case 'control':
-        this.#control = message.isDown ? { frame: from, at: performance.now() } : null;
-        return;
-      case 'focus':
-        // The page has given it the keyboard. If another one is busy, the next key waits there, and what is typed behind that
-        // would overtake it.
-        if (this.#mayLeadOut() && from !== this.#control!.frame)
-          unlessGone(this.#keysLeadingOut!.follow(this.#frames!.settled()));
+        this.#controlAt = message.isDown ? performance.now() : -Infinity;
         return;
       case 'close':
         // As after a sign-in. One that its user has opened stays, as in every browser.
@@ -642,7 +635,7 @@ export class GuestPageView implements GuestPage {
 
   /** Control has gone down, and the next key may lead out. What the page brings until then would get what is typed behind it. */
   #mayLeadOut() {
-    return this.#control !== null && performance.now() - this.#control.at < LONGEST_SHORTCUT_MS;
+    return performance.now() - this.#controlAt < LONGEST_SHORTCUT_MS;
   }
 
   #mayNavigate(url: string): boolean {

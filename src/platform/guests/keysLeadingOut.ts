@@ -34,16 +34,14 @@ export class KeysLeadingOut {
     this.#waiting.sort((a, b) => a.at - b.at);
   }
 
-  /** The application has just been told of a key that leads out, or may be when all frames have `settled`. */
-  async follow(settled?: Promise<unknown>) {
+  /** The application has just been told of a key that leads out. */
+  async follow() {
     const { frames, isKeyboardInPage, pressAgain } = this.#needs;
-    this.#isLed ||= !settled;
+    this.#isLed = true;
     if (this.#isFollowing) return;
     this.#isFollowing = true;
     // The frame that had the key has seen to itself.
     void frames.withhold('all');
-    // The key may still wait in a busy one.
-    if (settled) await inTime(settled);
     let isOver;
     do {
       const answer = isKeyboardInPage(this.#isLed);

@@ -115,9 +115,6 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     },
     // Some editors write by themselves what they keep the browser from writing.
     beforeinput: ({ isTrusted }: Event) => isTrusted && tell({ kind: 'written' }),
-    focus: ({ isTrusted, target }: FocusEvent) => {
-      if (isTrusted && target === window) tell({ kind: 'focus' });
-    },
     pointermove: onControl,
     [KEY_CANCELLED]: () => (cancelledByPage = true),
     [WINDOW_ASKED]: onWindowAsked,

@@ -21,8 +21,6 @@ export type GuestMessage =
   /** It may lead out with the next key. */
   | { kind: 'control'; isDown: boolean }
   | { kind: 'written' }
-  /** The keyboard has come into this frame. */
-  | { kind: 'focus' }
   /** It wants to be closed. */
   | { kind: 'close' }
   /** The browser asks for a security key or an account, in a dialog that covers the application, or no longer does. */

@@ -229,52 +229,13 @@ export async function commitGitChanges(
   const switched = await findSwitch(root, branch);
   if (switched) return failed(switched);
   const head = await readHead(root);
-  let unstageAll = async () => {};
-  let unstageWhatHasMoved = async () => {};
-  if (stageAll) {
-    // What may be staged already: a hook can refuse the commit.
-    const before = await runGit(root, ['write-tree', '--missing-ok'], 'change');
-    if (before.code !== 0) return failed(wordsOf(before) || 'Failed to stage the changes.');
-    const tree = before.stdout.trim();
-    const intended = await findIntended(root, tree);
-    const prefix = await findWorkspacePrefix(workspaceRoot);
-    const workspace = joinGitPath(prefix, '');
-    const listed = listedPaths && new Set(listedPaths.map(path => joinGitPath(prefix, withoutSlash(path))));
-    const listStaged = ['diff', '--cached', '--name-only', '--no-renames', '-z'];
-    const { stdout } = await runGitOnPaths(root, listStaged, [workspace]);
-    // Others may want it in a commit of their own, so it isn't unstaged.
-    const unseen = listed && stdout.split('\0').find(path => path && !listed.has(path));
-    if (unseen)
-      return failed(
-        `“${unseen}” has just been staged. Nothing was done. The next commit takes only what is staged.`,
-      );
-    // Else git refuses everything for one new file outside of a sparse checkout. Before 2.34 it neither does nor knows that.
-    const knowsSparse = async () => (await runGit(root, ['add', '-h'])).stdout.includes('sparse');
-    const sparse = (await isSparse(root)) && (await knowsSparse()) ? ['--sparse'] : [];
-    const args = ['add', '--all', ...sparse];
-    const added = await runGitOnPaths(root, args, [workspace], 'change', { signal });
-    if (added.code !== 0) return failed(wordsOf(added) || 'Failed to stage the changes.');
-    const staged = await IndexRecords.ofTree(root, tree);
-    const unstageAgain = async (paths: string[]) => {
-      await staged.only(paths).putIntoIndex('Failed to unstage the changes.');
-      const chosen = new Set(paths);
-      const wereIntended = intended.filter(path => chosen.has(path));
-      const areThere = await someAtOnce(wereIntended, path => isThere(root, path));
-      const marked = wereIntended.filter((_, index) => areThere[index]);
-      const args = ['add', '--intent-to-add', '--force', ...sparse];
-      throwIfFailed(await runGitOnManyPaths(root, args, marked, 'change'), 'Failed to unstage the changes.');
-    };
-    unstageAll = () => unstageAgain(staged.paths);
-    // What has come with another commit differs from the tree, too, and would be taken back.
-    unstageWhatHasMoved = async () =>
-      (await IndexRecords.ofTree(root)).only(staged.paths).putIntoIndex('Failed to unstage the changes.');
-    if (listed) await unstageAgain(staged.within([workspace]).filter(path => !listed.has(path)));
-  }
+  const staging = stageAll ? await stageForCommit(workspaceRoot, root, listedPaths, signal) : undefined;
+  if (staging && 'refusal' in staging) return failed(staging.refusal);
   const args = ['commit', ...(await authorOfRebasedCommit(root, head)), '--message', text];
   const hasMoved = (await readHead(root)) !== head;
   const switchedSince = await findSwitch(root, branch);
   if (hasMoved || switchedSince) {
-    await unstageWhatHasMoved();
+    await staging?.takeBack({ hasMoved: true });
     return failed(switchedSince || 'Somebody else has just committed. Nothing was done.');
   }
   const commit = await runGit(root, args, 'change', { signal });
@@ -284,7 +245,7 @@ export async function commitGitChanges(
     if (signal?.aborted) made = await findCommit(root, head, text);
     if (!made) {
       // Otherwise the next commit would take these versions, and not what the user has mended since.
-      await ((await readHead(root)) === head ? unstageAll() : unstageWhatHasMoved());
+      await staging?.takeBack({ hasMoved: (await readHead(root)) !== head });
       return failed(wordsOf(commit) || 'Failed to commit.');
     }
   }
@@ -301,6 +262,61 @@ export async function commitGitChanges(
     subject,
     ...(isMissing && { missingOn: branch }),
     ...(await changesAfterwards(workspaceRoot, { isCounted: stageAll })),
+  };
+}
+
+type Staging =
+  | { refusal: string }
+  /** `hasMoved` once others have committed or switched the branch. */
+  | { takeBack: (since: { hasMoved: boolean }) => Promise<void> };
+
+/** Adds every listed change of the workspace to the index. */
+async function stageForCommit(
+  workspaceRoot: string,
+  root: string,
+  listedPaths?: string[],
+  signal?: AbortSignal,
+): Promise<Staging> {
+  // What may be staged already: a hook can refuse the commit.
+  const before = await runGit(root, ['write-tree', '--missing-ok'], 'change');
+  if (before.code !== 0) return { refusal: wordsOf(before) || 'Failed to stage the changes.' };
+  const tree = before.stdout.trim();
+  const intended = await findIntended(root, tree);
+  const prefix = await findWorkspacePrefix(workspaceRoot);
+  const workspace = joinGitPath(prefix, '');
+  const listed = listedPaths && new Set(listedPaths.map(path => joinGitPath(prefix, withoutSlash(path))));
+  const listStaged = ['diff', '--cached', '--name-only', '--no-renames', '-z'];
+  const { stdout } = await runGitOnPaths(root, listStaged, [workspace]);
+  // Others may want it in a commit of their own, so it isn't unstaged.
+  const unseen = listed && stdout.split('\0').find(path => path && !listed.has(path));
+  if (unseen) {
+    return {
+      refusal: `“${unseen}” has just been staged. Nothing was done. The next commit takes only what is staged.`,
+    };
+  }
+  // Else git refuses everything for one new file outside of a sparse checkout. Before 2.34 it neither does nor knows that.
+  const knowsSparse = async () => (await runGit(root, ['add', '-h'])).stdout.includes('sparse');
+  const sparse = (await isSparse(root)) && (await knowsSparse()) ? ['--sparse'] : [];
+  const added = await runGitOnPaths(root, ['add', '--all', ...sparse], [workspace], 'change', { signal });
+  if (added.code !== 0) return { refusal: wordsOf(added) || 'Failed to stage the changes.' };
+  const staged = await IndexRecords.ofTree(root, tree);
+  const unstageAgain = async (paths: string[]) => {
+    await staged.only(paths).putIntoIndex('Failed to unstage the changes.');
+    const chosen = new Set(paths);
+    const wereIntended = intended.filter(path => chosen.has(path));
+    const areThere = await someAtOnce(wereIntended, path => isThere(root, path));
+    const marked = wereIntended.filter((_, index) => areThere[index]);
+    const args = ['add', '--intent-to-add', '--force', ...sparse];
+    throwIfFailed(await runGitOnManyPaths(root, args, marked, 'change'), 'Failed to unstage the changes.');
+  };
+  if (listed) await unstageAgain(staged.within([workspace]).filter(path => !listed.has(path)));
+  return {
+    takeBack: async ({ hasMoved }) => {
+      if (!hasMoved) return unstageAgain(staged.paths);
+      // What has come with another commit differs from the tree, too, and would be taken back.
+      const current = await IndexRecords.ofTree(root);
+      await current.only(staged.paths).putIntoIndex('Failed to unstage the changes.');
+    },
   };
 }
 

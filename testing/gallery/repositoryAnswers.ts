@@ -2,11 +2,11 @@
 import {
   commitGitChanges,
   initializeGitRepository,
-  syncGitBranch,
   updateGitIndex,
 } from '../../src/core/workspace/git/gitActions.ts';
 import { discardGitChanges } from '../../src/core/workspace/git/discardGitChanges.ts';
 import { getGitFileDiff } from '../../src/core/workspace/git/gitFileDiff.ts';
+import { syncGitBranch } from '../../src/core/workspace/git/pushAndPull.ts';
 import type { Platform } from '../../src/platform/platform.ts';
 
 export function answerForRepositories(channels: Platform['channels']) {

@@ -8,12 +8,12 @@ import {
   commitGitChanges,
   initializeGitRepository,
   switchGitBranch,
-  syncGitBranch,
   updateGitIndex,
 } from '../../core/workspace/git/gitActions.ts';
 import { getGitChanges } from '../../core/workspace/git/gitChanges.ts';
 import { getGitFileDiff } from '../../core/workspace/git/gitFileDiff.ts';
 import { listGitWorktrees } from '../../core/workspace/git/gitWorktrees.ts';
+import { syncGitBranch } from '../../core/workspace/git/pushAndPull.ts';
 import {
   listWorkspaceEntries,
   readWorkspaceFile,

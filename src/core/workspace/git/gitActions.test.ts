@@ -4,9 +4,10 @@ import { createServer, type AddressInfo, type Server } from 'node:net';
 import { join } from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
 import { repositoryWith } from '../../../../testing/gitRepository.ts';
-import { commitGitChanges, switchGitBranch, syncGitBranch, updateGitIndex } from './gitActions.ts';
+import { commitGitChanges, switchGitBranch, updateGitIndex } from './gitActions.ts';
 import { getGitChanges } from './gitChanges.ts';
 import { getGitFileDiff } from './gitFileDiff.ts';
+import { syncGitBranch } from './pushAndPull.ts';
 
 const hook = (root: string, name: string, script: string) =>
   writeFile(join(root, '.git/hooks', name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });

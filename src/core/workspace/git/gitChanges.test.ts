@@ -3,9 +3,10 @@ import { join } from 'node:path';
 import { setTimeout as delay } from 'node:timers/promises';
 import { expect, test, vi } from 'vitest';
 import { repositoryWith } from '../../../../testing/gitRepository.ts';
-import { commitGitChanges, switchGitBranch, syncGitBranch, updateGitIndex } from './gitActions.ts';
+import { commitGitChanges, switchGitBranch, updateGitIndex } from './gitActions.ts';
 import { getGitChanges } from './gitChanges.ts';
 import { getGitFileDiff } from './gitFileDiff.ts';
+import { syncGitBranch } from './pushAndPull.ts';
 
 const summary = async (workspaceRoot: string) =>
   (await getGitChanges(workspaceRoot)).entries.map(

@@ -1,7 +1,9 @@
+import { existsSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
+import { join } from 'node:path';
 import { findToolPath } from '../../src/core/tools/toolPaths.ts';
 import type { Message } from './contract.ts';
-import { codeBlock, shorten, textOfNumberedLines, typedText } from './texts.ts';
+import { askedText, codeBlock, shorten, textOfNumberedLines } from './texts.ts';
 import type { Turn } from './turn.ts';
 
 /**
@@ -15,7 +17,7 @@ export async function friendlyAgent(turn: Turn, pageUrl: string) {
   const last = messages.at(-1);
   if (last?.role === 'tool') await reportResult(turn, last);
   else {
-    const asked = typedText(messages.findLast(message => message.role === 'user'));
+    const asked = askedText(messages.findLast(message => message.role === 'user'));
     if (!tools.size) await answerWithoutTools(turn, asked);
     else await answerWithTools(turn, asked, tools, pageUrl);
   }
@@ -31,6 +33,7 @@ interface Ability {
 }
 
 const name = '(`[^`]+`|"[^"]+"|[^\\s`"]*[^\\s`".,;:!?])';
+const commandLine = '(`[^`]+`|[^\n]+?(?=(?:,? please\\W*)?(?:\n|$)))';
 const please = '^(?:please |can you |could you )?';
 
 /** The first that fits is done. */
@@ -75,10 +78,13 @@ const abilities: Ability[] = [
   },
   { asked: /\bask me\b/i, tool: 'AskQuestions', answer: askQuestions },
   {
-    asked: new RegExp(
-      `${please}run (?:the (?:command )?)?(?!(?:this|it|my|a) )(\`[^\`]+\`|[^\n]+?(?=(?:,? please\\W*)?(?:\n|$)))`,
-      'i',
-    ),
+    asked: new RegExp(`${please}run (?:all )?(?:the |my )?tests?(?: with ${commandLine}|\\W*(?:\n|$))`, 'i'),
+    tool: 'run_terminal_cmd',
+    acts: true,
+    answer: runTests,
+  },
+  {
+    asked: new RegExp(`${please}run (?:the (?:command )?)?(?!(?:this|it|my|a) )${commandLine}`, 'i'),
     tool: 'run_terminal_cmd',
     acts: true,
     answer: runCommand,
@@ -266,8 +272,20 @@ async function searchText(turn: Turn, [pattern]: string[]) {
 
 // ------------------------------------------------------------ acting
 
+async function runTests(turn: Turn, [given]: string[]) {
+  if (given) return await runCommand(turn, [given]);
+  if (existsSync(join(turn.request.context.workspaceRoot!, 'package.json'))) {
+    return await runCommand(turn, ['npm test']);
+  }
+  await turn.say(
+    "I can't find out how the tests of this project are run, as I see no `package.json`. Tell me the command:" +
+      ' run the tests with `python3 -m unittest`',
+  );
+}
+
 async function runCommand(turn: Turn, [words]: string[]) {
-  const command = /^(my |all )?tests?\W*$/i.test(words) ? 'npm test' : words.replace(/[.?!]+$/, '');
+  // The dots of "go test ./..." end no sentence.
+  const command = words.replace(/(?<![\s/.])[.?!]+$/, '');
   await turn.say(`I'll run \`${command}\`.`);
   const result = await turn.tool('run_terminal_cmd', { command });
   await turn.say(describeCommand(command, result));
@@ -283,7 +301,7 @@ function describeCommand(command: string, result: any) {
 
 async function createFile(turn: Turn, [named]: string[]) {
   const file = named || 'notes.md';
-  const asked = typedText(turn.request.messages.findLast(message => message.role === 'user'));
+  const asked = askedText(turn.request.messages.findLast(message => message.role === 'user'));
   const given = /\b(?:with|containing|that says)\b[^"“`]*(?:"([^"]+)"|“([^”]+)”)/i.exec(asked);
   const text = given ? (given[1] ?? given[2]) : `# ${file}\n\nA first line, to be replaced by your own.`;
   await turn.say(await writeNewFile(turn, file, `${text}\n`));

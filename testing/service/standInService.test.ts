@@ -14,6 +14,7 @@ interface Conversation {
   mode?: 'agent' | 'ask';
   earlier?: Message[];
   workspaceRoot?: string;
+  displayText?: string;
 }
 
 /** A plain client: reads a whole chat stream and posts the result of each tool until it is taken. */
@@ -21,12 +22,12 @@ async function chat(
   service: StandInService,
   text: string,
   runTool?: RunTool,
-  { mode = 'agent', earlier = [], workspaceRoot }: Conversation = {},
+  { mode = 'agent', earlier = [], workspaceRoot, displayText }: Conversation = {},
 ) {
   const tools = ['read_file', 'write_file', 'delete_file', 'list_dir', 'grep', 'search_replace'];
   tools.push('run_terminal_cmd', 'todo_write', 'AskQuestions', 'CreatePlan');
   const request: ChatRequest = {
-    messages: [...earlier, { role: 'user', text }],
+    messages: [...earlier, { role: 'user', text, displayText }],
     context: { mode, workspaceRoot, clientSupportedTools: runTool ? tools : [] },
     model: 'auto',
   };
@@ -311,12 +312,35 @@ test.each<[said: string, tools: string[], reply: RegExp]>([
     /created `PROJECT-OVERVIEW\.md`/,
   ],
 ])('without a script, "%s" is done with real tools', async (said, tools, reply) => {
-  const workspaceRoot = await folderForTest({ '.env': 'KEY=1' });
+  const workspaceRoot = await folderForTest({ '.env': 'KEY=1', 'package.json': '{}' });
   await symlink('nowhere', join(workspaceRoot, 'link.txt'));
   const answer = await chat(await serviceForTest(), said, runTool, { workspaceRoot });
   expect(answer.tools).toEqual(tools);
   expect(answer.reply).toMatch(reply);
 });
+
+test.each<[said: string, reply: RegExp, displayText?: string]>([
+  ['Run the tests.', /can't find out how the tests [^]*Tell me the command/],
+  ['Run the tests with python3 -m unittest, please.', /^`python3 -m unittest` succeeded/],
+  ['Run all tests with `go test ./...`', /^`go test \.\/\.\.\.` succeeded/],
+  [
+    '--- Command: Check ---\nRun the tests\n\nUser input: with pytest -x\n--- End Command ---',
+    /^`pytest -x` succeeded/,
+    '/check with pytest -x',
+  ],
+  [
+    '--- Command: Check (/check) ---\nRun the tests\n--- End Command ---\n\nUser input: /check with pytest',
+    /^`pytest` succeeded/,
+    '/check with pytest',
+  ],
+])(
+  'without a script and a package.json, "%s" runs only what it is told',
+  async (said, reply, displayText) => {
+    const workspaceRoot = await folderForTest();
+    const answer = await chat(await serviceForTest(), said, runTool, { workspaceRoot, displayText });
+    expect(answer.reply).toMatch(reply);
+  },
+);
 
 test('without a script, it explains itself once, and then says what it did not understand', async () => {
   const service = await serviceForTest();

@@ -4,6 +4,17 @@ import type { Message } from './contract.ts';
 export const typedText = (message: Message | undefined) =>
   (message?.displayText ?? message?.text ?? '').trim();
 
+/** The same with the text of each command in the place of its "/name". */
+export function askedText(message: Message | undefined) {
+  const command =
+    /^--- Command: .*?(?: \((\/\S+)\))? ---\n([^]*?)(?:\n\nUser input: [^]*?)?\n--- End Command ---$/gm;
+  let asked = typedText(message);
+  for (const [, name = /^\/\S+/, text] of message?.text?.matchAll(command) ?? []) {
+    asked = asked.replace(name, () => text.trim());
+  }
+  return asked;
+}
+
 /** A title from the first words of what the user wrote. */
 export function titleOf(messages: { role: string; text: string }[]) {
   const text = messages.find(message => message.role === 'user')?.text ?? '';

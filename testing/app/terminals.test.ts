@@ -46,6 +46,22 @@ test('a terminal opens in the project, takes what is typed and ends with its she
   await app.waitForGone('tab', 'harbour');
 });
 
+test('a terminal keeps about a million characters, however many it has printed', async () => {
+  const app = await openTerminal();
+  await write(
+    app,
+    "yes 'The tide is high, and all ships are in the harbour.' | head -c 12000000; echo 'EN''D'",
+  );
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toContain('END');
+  const { length } = await app.evaluate(() => {
+    const { terminalId } = document.querySelector<HTMLElement>('[data-terminal-id]')!.dataset;
+    return orvanteelDesktop.getTerminalBuffer({ id: terminalId! });
+  });
+  expect(length).toBeGreaterThan(1_000_000);
+  expect(length).toBeLessThan(1_300_000);
+});
+
 test('whoever writes in a file goes on there when the terminal closes, whatever closes it', async () => {
   const { url: backendUrl } = await serviceForTest();
   const app = await sharedApp({ backendUrl });

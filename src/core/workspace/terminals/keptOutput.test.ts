@@ -29,6 +29,18 @@ test.each([
     Array.from({ length: 50_000 }, (_, index) => `line ${index} with 日本 and 😀 words\r\n`),
     ['\x1b[H'],
   ],
+  [
+    'keeps its progress below its lines',
+    [
+      '\x1b7\x1b[1;11r\x1b8',
+      ...Array.from(
+        { length: 20_000 },
+        (_, index) =>
+          `Unpacking ${index}\r\n\x1b7\x1b[12;1f\x1b[42mProgress: ${index}\x1b[m${'#'.repeat(44)}\x1b8`,
+      ),
+    ],
+    ['\r\n'],
+  ],
 ])('a view that opens late finds a program that %s as it is', async (_, printed, next) => {
   const kept = new KeptOutput(size);
   // In pieces that tear control sequences.
@@ -41,3 +53,11 @@ test.each([
     expect(await stateAfter(String(kept), more)).toBe(await stateAfter(...output, more));
   }
 });
+
+test.each(['\x1b[5D', ''])(
+  'a cursor that has moved by %j in a line that is full to the edge is there in the next view, too',
+  async move => {
+    const output = '='.repeat(size.columns) + move;
+    expect(await stateAfter(await stateAfter(output), '!')).toBe(await stateAfter(output, '!'));
+  },
+);

@@ -56,9 +56,11 @@ export class KeptOutput {
   }
 }
 
-/** It ends there only where no control sequence is torn. */
+/** It ends there only where no control sequence is torn, and no cursor put aside: the state before it knows of none. */
 function isFull(block: string) {
   if (block.length < BLOCK_CHARS) return false;
+  if (block.length >= MAX_KEPT) return true;
+  if (block.lastIndexOf('\x1b7') > block.lastIndexOf('\x1b8')) return false;
   const rest = withoutControlSequences(block.slice(block.lastIndexOf('\x1b')));
-  return !rest.startsWith('\x1b') || rest.startsWith('\x1b\\') || block.length >= MAX_KEPT;
+  return !rest.startsWith('\x1b') || rest.startsWith('\x1b\\');
 }

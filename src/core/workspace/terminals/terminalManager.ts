@@ -219,8 +219,9 @@ export class TerminalManager {
       terminal.isHeldUp = true;
       terminal.pty.pause();
     }
-    const takeOff = () => this.#takeOff(terminal, reader, length);
-    done.then(takeOff, takeOff);
+    void done
+      .catch(error => console.error("[Desktop] A terminal's output could not be taken:", error))
+      .then(() => this.#takeOff(terminal, reader, length));
   }
 
   #takeOff(terminal: Terminal, reader: TerminalListener | KeptOutput, length: number) {

@@ -20,16 +20,16 @@ export class TerminalState {
   #region = '';
 
   static async start(): Promise<TerminalState> {
-    // Few terminals print so much that they need it.
-    const [{ default: headless }, { SerializeAddon }, { Unicode11Addon }] = await Promise.all([
+    // Few terminals print so much that they need it. Built into the application, none of these names its parts.
+    const [{ default: headless }, { default: serialize }, { default: unicode11 }] = await Promise.all([
       import('@xterm/headless'),
       import('@xterm/addon-serialize'),
       import('@xterm/addon-unicode11'),
     ]);
     const terminal = new headless.Terminal({ scrollback: SCROLLBACK, allowProposedApi: true });
-    const serializer = new SerializeAddon();
+    const serializer = new serialize.SerializeAddon();
     terminal.loadAddon(serializer);
-    terminal.loadAddon(new Unicode11Addon());
+    terminal.loadAddon(new unicode11.Unicode11Addon());
     terminal.unicode.activeVersion = '11';
     return new TerminalState(terminal, serializer);
   }
@@ -72,6 +72,9 @@ export class TerminalState {
     const region = this.#region && `\x1b7\x1b[${this.#region}r\x1b8`;
     // The serialiser sets the colour of the next letter before it opens the second screen, not behind it.
     const screens = this.#serializer.serialize().replace('\x1b[?1049h', '\x1b[m$&');
-    return screens + modes + region;
+    // Where the last line is full to its edge, the serialiser leaves the cursor one column off.
+    const { cursorX } = this.#terminal.buffer.active;
+    const column = cursorX < this.#terminal.cols ? `\x1b[${cursorX + 1}G` : '';
+    return screens + modes + region + column;
   }
 }

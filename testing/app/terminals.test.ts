@@ -215,6 +215,29 @@ test.each([
   expect(await shown(app)).not.toMatch(/^42\s*$/m);
 });
 
+test('the middle button pastes the selected text into a program that follows the mouse only with Shift', async () => {
+  const app = await openTerminal();
+  await app.type('textbox', /^Message/, 'quay');
+  await app.press('Control+a');
+  await app.click('textbox', 'Terminal input');
+  await write(app, "clear; printf '\\e[?1000;1006hREA''DY\\n'; cat -v");
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/^READY\s*$/);
+  const point = await app.evaluate(() => {
+    const { x, y } = document.querySelector('.xterm-screen')!.getBoundingClientRect();
+    return { x: x + 50, y: y + 20 };
+  });
+  const SHIFT = 8;
+  for (const modifiers of [0, SHIFT]) {
+    for (const type of ['mousePressed', 'mouseReleased']) {
+      const press = { ...point, type, modifiers, button: 'middle', clickCount: 1 };
+      await app.session.send('Input.dispatchMouseEvent', press);
+    }
+  }
+  // The program is told of the first press, and gets the text by the second.
+  await expect.poll(() => shown(app)).toMatch(/^READY\s+(?:\^\[\[<1;[\d;]+M){2}quay\s*$/i);
+});
+
 test('the key that the menu names puts the terminal away from within, too, and runs nothing that stands there', async () => {
   const app = await openTerminal();
   await app.click('menuitem', 'View');

@@ -94,6 +94,13 @@ export class TerminalSurface {
     };
     host.addEventListener('paste', pasted, { capture: true });
 
+    // A program that follows the mouse has got this button already, and would take the selected text for keys.
+    const released = (event: MouseEvent) => {
+      const isForProgram = this.#widget.modes.mouseTrackingMode !== 'none' && !event.shiftKey;
+      if (event.button === 1 && isForProgram) event.preventDefault();
+    };
+    host.addEventListener('mouseup', released);
+
     const pointed = (event: MouseEvent) => this.#findLinks(event);
     host.addEventListener('mousemove', pointed, { capture: true });
     host.addEventListener('mousedown', pointed, { capture: true });
@@ -111,6 +118,7 @@ export class TerminalSurface {
       () => host.removeEventListener('focusin', focused),
       () => host.removeEventListener('mousemove', pointed, { capture: true }),
       () => host.removeEventListener('mousedown', pointed, { capture: true }),
+      () => host.removeEventListener('mouseup', released),
       () => host.removeEventListener('paste', pasted, { capture: true }),
       takeMethodInput(this.#widget, this.type),
       onThemeChange(() => (this.#widget.options.theme = terminalTheme())),

@@ -238,6 +238,14 @@ test('the middle button pastes the selected text into a program that follows the
   await expect.poll(() => shown(app)).toMatch(/^READY\s+(?:\^\[\[<1;[\d;]+M){2}quay\s*$/i);
 });
 
+test('Control+/ reaches the program', async () => {
+  const app = await openTerminal();
+  await write(app, 'cat -v');
+  await app.press('Enter');
+  await app.press('Control+/');
+  await expect.poll(() => shown(app)).toMatch(/\^_\s*$/);
+});
+
 test('the key that the menu names puts the terminal away from within, too, and runs nothing that stands there', async () => {
   const app = await openTerminal();
   await app.click('menuitem', 'View');

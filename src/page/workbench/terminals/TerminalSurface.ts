@@ -23,6 +23,8 @@ const READ_ALOUD_HINT =
   'To hear the output, press the button before this. Your screen reader’s own cursor reaches it, Tab doesn’t.';
 /** What Ctrl+V sends to a shell. */
 const CONTROL_V = '\x16';
+/** What terminals send for Ctrl+/, as for Ctrl+_. The widget knows only that one. */
+const CONTROL_SLASH = '\x1f';
 
 /** The terminal emulator of one terminal: shows what that has printed so far and prints, and sends what is typed. */
 export class TerminalSurface {
@@ -360,6 +362,13 @@ export class TerminalSurface {
     if (isWindows && ctrlKey && !shiftKey && !altKey && !metaKey && key === 'v') {
       event.preventDefault();
       void this.paste(CONTROL_V);
+      return false;
+    }
+    // On some keyboard layouts Shift belongs to it.
+    if (ctrlKey && !altKey && !metaKey && key === '/') {
+      event.preventDefault();
+      this.type(CONTROL_SLASH);
+      this.#tellOfInput();
       return false;
     }
     if (!metaKey && !(ctrlKey && shiftKey)) return true;

@@ -18,6 +18,15 @@ const redrawn = (count: number) =>
     (_, index) => `\x1b[${(index % 9) + 2};5H\x1b[3${index % 8}mload ${index}\x1b[m`,
   );
 
+const progress = (save: string, restore: string) => [
+  `${save}\x1b[1;11r${restore}`,
+  ...Array.from(
+    { length: 20_000 },
+    (_, index) =>
+      `Unpacking ${index}\r\n${save}\x1b[12;1f\x1b[42mProgress: ${index}\x1b[m${'#'.repeat(44)}${restore}`,
+  ),
+];
+
 test.each([
   [
     'fills the screen',
@@ -29,18 +38,8 @@ test.each([
     Array.from({ length: 50_000 }, (_, index) => `line ${index} with 日本 and 😀 words\r\n`),
     ['\x1b[H'],
   ],
-  [
-    'keeps its progress below its lines',
-    [
-      '\x1b7\x1b[1;11r\x1b8',
-      ...Array.from(
-        { length: 20_000 },
-        (_, index) =>
-          `Unpacking ${index}\r\n\x1b7\x1b[12;1f\x1b[42mProgress: ${index}\x1b[m${'#'.repeat(44)}\x1b8`,
-      ),
-    ],
-    ['\r\n'],
-  ],
+  ['keeps its progress below its lines', progress('\x1b7', '\x1b8'), ['\r\n']],
+  ['does so in the other way to put the cursor aside', progress('\x1b[s', '\x1b[u'), ['\r\n']],
 ])('a view that opens late finds a program that %s as it is', async (_, printed, next) => {
   const kept = new KeptOutput(size);
   // In pieces that tear control sequences.

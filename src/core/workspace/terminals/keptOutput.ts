@@ -60,7 +60,8 @@ export class KeptOutput {
 function isFull(block: string) {
   if (block.length < BLOCK_CHARS) return false;
   if (block.length >= MAX_KEPT) return true;
-  if (block.lastIndexOf('\x1b7') > block.lastIndexOf('\x1b8')) return false;
+  const lastOf = (...sequences: string[]) => Math.max(...sequences.map(each => block.lastIndexOf(each)));
+  if (lastOf('\x1b7', '\x1b[s') > lastOf('\x1b8', '\x1b[u')) return false;
   const rest = withoutControlSequences(block.slice(block.lastIndexOf('\x1b')));
   return !rest.startsWith('\x1b') || rest.startsWith('\x1b\\');
 }

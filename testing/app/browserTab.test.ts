@@ -907,22 +907,6 @@ test('a web page hears of Control, and gets nothing of what is typed behind it b
   await app.waitFor('dialog', /^Open a file/);
   await app.press('Escape');
   await app.waitForGone('dialog');
-
-  // It writes its document anew, which takes all listeners away, and listens before anybody else.
-  await page.evaluate(() => {
-    document.open();
-    addEventListener('keydown', ({ code }) => document.body.append(code), true);
-    document.write('<input autofocus><p>');
-    document.close();
-  });
-  await page.click('textbox');
-  await app.press('Control+B');
-  await app.press('x');
-  await page.waitUntil(`document.querySelector('input').value === 'x'`);
-  // What the browser refuses to write leaves the page as it is.
-  expect(await page.evaluate(`try { document.write(Symbol()) } catch { document.body.textContent }`)).toBe(
-    'KeyX',
-  );
 });
 
 test('a question goes with its page, when that goes to another site meanwhile', async () => {

@@ -5,13 +5,9 @@ import {
   CREDENTIAL_ASKED,
   CREDENTIAL_DECLINED,
   KEY_CANCELLED,
-  WRITES,
-  NODE_GIVEN,
   WINDOW_ASKED,
 } from '../line/worlds.ts';
 
-/** From Control to the next key. */
-const LONGEST_SHORTCUT_MS = 1000;
 const { apply } = Reflect;
 const dispatch = EventTarget.prototype.dispatchEvent;
 
@@ -23,9 +19,8 @@ export function changePageWorld() {
       if (name !== undefined && isFrame(String(name))) return apply(open, self, [url, name, ...more]);
       // Without an address it is a blank one, not the page's own.
       const address = new URL(String(url ?? '') || 'about:blank', document.baseURI).href;
-      // The page writes into it at once. While it is made, the browser loses the key that follows Control, and the page would hear
-      // what is typed behind that.
-      if (address === 'about:blank') return isControlLast ? null : apply(open, self, [url, name, ...more]);
+      // The page writes into it at once.
+      if (address === 'about:blank') return apply(open, self, [url, name, ...more]);
       apply(dispatch, window, [new CustomEvent(WINDOW_ASKED, { detail: address })]);
       return null;
     },
@@ -46,77 +41,15 @@ export function changePageWorld() {
   const onInput = ({ isTrusted }: Event) => {
     if (isTrusted) hasInput = true;
   };
-  const listen = listenFirst({
+  listenFirst({
     keydown: (event: KeyboardEvent) => {
       onInput(event);
-      if (event.isTrusted && !event.repeat) noteKey(event.key === 'Control' || event.key === 'Meta');
       if (event.isTrusted && isBrowserKey(event, mac)) hideCancelling(event);
     },
-    keyup: ({ isTrusted }: KeyboardEvent) => {
-      if (isTrusted) isControlLast = false;
-    },
-    pointerdown: (event: PointerEvent) => {
-      onInput(event);
-      if (event.isTrusted) isControlLast = false;
-    },
+    pointerdown: onInput,
   });
-  tellOfWriting(listen);
   // Insecure pages have none.
   if (typeof CredentialsContainer === 'function') guardCredentials(CredentialsContainer.prototype);
-}
-
-/** A page that writes its document anew, which takes our listeners away, and listens in the same moment would hear each key before
- *  we do, and keep all that is typed behind one that leads out of it. */
-function tellOfWriting(listenAgain: () => void) {
-  // Outside of the document it keeps its own listeners.
-  const node = document.createComment('');
-  apply(dispatch, window, [new MouseEvent(NODE_GIVEN, { relatedTarget: node })]);
-  // Other frames can write this one's.
-  const NewEvent = Event;
-  // A page that adds to all objects would be asked in between.
-  const init = { __proto__: null, cancelable: true } as EventInit;
-  const isHeard = () => {
-    const isFree = apply(dispatch, node, [new NewEvent(WRITES, init)]);
-    listenAgain();
-    return !isFree;
-  };
-  // A window without our other world has nothing to lose.
-  if (isHeard()) Object.defineProperty(window, WRITES, { value: isHeard });
-  const { prototype } = Document;
-  const { write } = prototype;
-  const windowOf = Object.getOwnPropertyDescriptor(prototype, 'defaultView')!.get!;
-  const nothing = (window as any).trustedTypes?.emptyHTML ?? '';
-  const trial = document.createElement('iframe');
-  for (const name of ['open', 'write', 'writeln'] as const) {
-    prototype[name] = new Proxy(
-      prototype[name] as any,
-      {
-        __proto__: null,
-        apply(change: () => void, self: Document, given: string[]) {
-          // The browser refuses some texts, and leaves the document as it is.
-          if (name !== 'open') for (const text of [...given, nothing]) trial.srcdoc = text;
-          const tell = () => apply(windowOf, self, [])?.[WRITES]?.();
-          // Deep within other calls it isn't heard.
-          if (tell() === false) return;
-          // Opens the document if the text would, before its scripts can listen.
-          const opened = name === 'open' ? apply(change, self, given) : apply(write, self, [nothing]);
-          tell();
-          return name === 'open' ? opened : apply(change, self, given);
-        },
-      } as ProxyHandler<any>,
-    );
-  }
-}
-
-let isControlLast = false;
-let forgetting = 0;
-const { setTimeout, clearTimeout } = window;
-
-function noteKey(isControl: boolean) {
-  isControlLast = isControl;
-  clearTimeout(forgetting);
-  // The next key or press may be one elsewhere, of which nobody hears in here. On a busy page, those that wait come first.
-  if (isControl) forgetting = setTimeout(() => (isControlLast = false), LONGEST_SHORTCUT_MS);
 }
 
 /** The user has pressed something here since the page last asked for a key or an account. */

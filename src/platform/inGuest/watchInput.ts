@@ -6,14 +6,7 @@ import { timeOf } from '../line/timeOf.ts';
 import { keyInput } from './keyInput.ts';
 import { listenFirst } from './lastingListeners.ts';
 import { installWithholding } from './withholdKeys.ts';
-import {
-  CLOSE_ASKED,
-  CREDENTIAL_ASKED,
-  KEY_CANCELLED,
-  WRITES,
-  NODE_GIVEN,
-  WINDOW_ASKED,
-} from '../line/worlds.ts';
+import { CLOSE_ASKED, CREDENTIAL_ASKED, KEY_CANCELLED, WINDOW_ASKED } from '../line/worlds.ts';
 
 /** A page may ask for windows without end; the application opens far fewer than this. */
 const MOST_WINDOWS_PER_SECOND = 20;
@@ -103,7 +96,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     change('wheel', cancelWheel as EventListener, { capture: true, passive: false });
   };
 
-  const listen = listenFirst({
+  listenFirst({
     keydown: event => {
       onControl(event);
       onKeyDown(event);
@@ -132,12 +125,6 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       tellInput('mouseWheel', event);
     },
   });
-  const onWrites = (event: Event) => {
-    listen();
-    event.preventDefault();
-  };
-  const onNode = ({ relatedTarget }: MouseEvent) => relatedTarget!.addEventListener(WRITES, onWrites);
-  addEventListener(NODE_GIVEN, onNode as EventListener, { once: true });
 }
 
 const isControl = ({ key }: KeyboardEvent) => key === 'Control' || key === 'Meta';

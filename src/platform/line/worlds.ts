@@ -9,6 +9,3 @@ export const KEY_CANCELLED = 'orvanteel-key-cancelled';
 export const CREDENTIAL_ASKED = 'orvanteel-credential-asked';
 /** The other way round: its user wants no more of that. */
 export const CREDENTIAL_DECLINED = 'orvanteel-credential-declined';
-/** Gives the other world a node by which it is told that the page writes its document anew. */
-export const NODE_GIVEN = 'orvanteel-node-given';
-export const WRITES = 'orvanteel-writes';

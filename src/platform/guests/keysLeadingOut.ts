@@ -29,6 +29,8 @@ export class KeysLeadingOut {
   }
 
   add(key: WithheldKey) {
+    // A stuck frame told of it too late. Behind the next key that leads out, nobody would expect it any more.
+    if (!this.#isFollowing) return;
     this.#waiting.push(key);
     // A busy frame tells late.
     this.#waiting.sort((a, b) => a.at - b.at);

@@ -285,7 +285,8 @@ function useWasInPage(panelRef: RefObject<HTMLElement | null>): RefObject<boolea
   useEffect(() => {
     const note = () => {
       const { activeElement } = document;
-      if (panelRef.current!.contains(activeElement)) wasInPage.current = isGuest(activeElement);
+      // What has the focus in a tab loses it as that closes.
+      if (panelRef.current?.contains(activeElement)) wasInPage.current = isGuest(activeElement);
     };
     const listening = new AbortController();
     // Of a press in the page only what loses the focus to it hears: the window, or what had it before.

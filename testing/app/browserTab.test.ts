@@ -355,6 +355,10 @@ test('a page that fills the screen takes no keyboard from elsewhere, and uncover
   await app.waitUntil(() => document.fullscreenElement !== null);
   await page.evaluate(() => document.exitFullscreen());
   await app.waitUntil(() => document.querySelector('[data-unnoticed]') !== null);
+  // As by the window's own ×, which comes where the page had one.
+  await app.evaluate('void orvanteelWindow.onLeaving(() => (globalThis.isLeaving = true))');
+  await app.session.send('Page.close');
+  await app.waitUntil('globalThis.isLeaving');
   await app.click('button', 'Hide sidebar');
   await app.waitUntil(`endWait(), !document.querySelector('[data-unnoticed]')`);
   await app.click('button', 'Hide sidebar');

@@ -78,6 +78,9 @@ export function comesUnasked(panel: HTMLElement) {
   });
 }
 
+/** The page that filled the screen has just ended that, and may have brought the window's own × below the mouse. */
+export const isJustUncovered = () => document.body.dataset.unnoticed !== undefined;
+
 function isSecond(event: MouseEvent): boolean {
   const { type, detail, button } = event;
   // The browser counts from the next event on, and what closes by a press beside it hears of this one.

@@ -3,6 +3,7 @@ import type { Off } from '../../../protocol/values/off.ts';
 import { awaitPlace, loseAwaited } from '../../keyboard/awaitedPlace.ts';
 import { isWritingIn, isWritingOutsidePanel, isWritingWithin } from '../../keyboard/lastPlaces.ts';
 import { hasGoneOn, untilQuestionFits, untilWordEnds, untilWritingPauses } from '../../keyboard/lastInput.ts';
+import { isJustUncovered } from '../../keyboard/pressOnce.ts';
 import { onPageEnd } from '../../kit/storage/onPageEnd.ts';
 import type { ChatTheme, TextSize } from '../data/appState.ts';
 import type { Drawer } from './store.ts';
@@ -77,10 +78,14 @@ export const browserWindow: PageWindow = {
   onPageHide: onPageEnd,
   onBeforeLeave: mayLeave =>
     listen(window, 'beforeunload', event => {
-      if (!mayLeave()) event.preventDefault();
+      if (isJustUncovered() || !mayLeave()) event.preventDefault();
     }),
   noteUnsavedFiles: hasAny => orvanteelWindow.noteUnsavedFiles(hasAny),
-  onLeaving: fn => orvanteelWindow.onLeaving(fn),
+  onLeaving: fn =>
+    orvanteelWindow.onLeaving(endsAlone => {
+      // Nobody has meant to close it then.
+      if (endsAlone || !isJustUncovered()) fn(endsAlone);
+    }),
   leave: () => orvanteelWindow.leave(),
   nextFrame: draw => requestAnimationFrame(draw),
   showTheme(theme) {

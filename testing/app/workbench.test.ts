@@ -667,6 +667,10 @@ test('whoever writes in a panel and presses a button of it writes on there', asy
   await panel.waitFor('button', 'Commit 1 file');
   await write(' g');
   expect(await focused()).toBe('Commit message: f g');
+  const changes = panel.within('tree', 'Changed files');
+  await changes.click('treeitem', /^a.txt/);
+  await write(' h');
+  expect(await focused()).toBe('Commit message: f g h');
   await app.click('textbox', /^Message/);
   await panel.within('region', 'a.txt').click('button', 'Unstage a.txt');
   await panel.waitFor('button', 'Commit all 1');

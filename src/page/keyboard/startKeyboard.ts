@@ -47,6 +47,7 @@
 //   a tab beside theirs, a file’s search from its text  what was pressed                         pressInPassing
 //   a button of a conversation, from a text elsewhere   what was pressed                         pressInPassing
 //   a changed file, from a commit’s untouched message   what was pressed                         useAwaitedMessage.ts
+//   a file in the tree of changes, from a begun one     that message                             pressInPassing
 //   a button beside the address, from there             the web page                             pressInPassing
 //   any other button, from their text                   their text                               pressInPassing
 //   a button of a bar                                   whoever has it                           pressInPassing

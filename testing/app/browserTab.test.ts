@@ -1065,7 +1065,12 @@ test('the agent has the page to itself, in the size that it wants, until the use
   // What is out of view belongs to the picture too.
   await app.click('spinbutton', 'W');
   await app.session.send('Input.insertText', { text: '1500' });
+  await page.evaluate(`void addEventListener('keyup', ({ key }) => (globalThis.heard ??= []).push(key))`);
   await app.press('Enter');
+  // The next keys are for the page, and this one isn't.
+  await page.waitUntil('document.hasFocus()');
+  await app.press('a');
+  await expect.poll(() => page.evaluate('globalThis.heard')).toEqual(['a']);
   await app.click('button', 'Show actual size');
   await expect.poll(() => sizeOf(page)).toEqual([1500, 844]);
   await app.click('button', 'Add screenshot to chat');

@@ -183,7 +183,14 @@ export function BrowserPanel(props: BrowserPanelProps) {
           emulatedViewport && 'emulated',
         )}
       >
-        {hasControls && <ResponsiveControls responsive={responsive} scale={scale} onChange={setResponsive} />}
+        {hasControls && (
+          <ResponsiveControls
+            responsive={responsive}
+            scale={scale}
+            onChange={setResponsive}
+            onEntered={() => page.focus()}
+          />
+        )}
         <div className="browser-stage">
           {hasPage ? (
             <div className="browser-page-room">

@@ -19,10 +19,12 @@ interface ResponsiveControlsProps {
   responsive: Responsive;
   scale: number;
   onChange(change: (responsive: Responsive) => Responsive): void;
+  /** A size was typed, and Enter let go. */
+  onEntered(): void;
 }
 
 /** The size that the page is shown in. */
-export function ResponsiveControls({ responsive, scale, onChange }: ResponsiveControlsProps) {
+export function ResponsiveControls({ responsive, scale, onChange, onEntered }: ResponsiveControlsProps) {
   const { presetId, size, fits } = responsive;
   const change = (changes: Partial<Responsive>) => onChange(before => ({ ...before, ...changes }));
   const field = (side: keyof Size) => (
@@ -33,6 +35,7 @@ export function ResponsiveControls({ responsive, scale, onChange }: ResponsiveCo
       onChange={value =>
         onChange(before => ({ ...before, presetId: OWN_SIZE, size: { ...before.size, [side]: value } }))
       }
+      onEntered={onEntered}
     />
   );
   return (
@@ -77,13 +80,19 @@ interface SizeFieldProps {
   value: number;
   onType(): void;
   onChange(value: number): void;
+  onEntered(): void;
 }
 
 /** The page gets its new size once the user has typed all of it. */
-function SizeField({ side, value, onType, onChange }: SizeFieldProps) {
+function SizeField({ side, value, onType, onChange, onEntered }: SizeFieldProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const [least, most] = SIZE_LIMITS[side];
   const isFirstPress = useRef(false);
+  const takeTyped = () => {
+    const size = typed === null ? undefined : typedSize(typed, side);
+    setTyped(null);
+    if (size !== undefined) onChange(size);
+  };
   return (
     <label
       onMouseDown={({ currentTarget }) =>
@@ -102,12 +111,10 @@ function SizeField({ side, value, onType, onChange }: SizeFieldProps) {
         }}
         // The first click takes all of it, to type another size over it.
         onClick={({ currentTarget }) => isFirstPress.current && currentTarget.select()}
-        onKeyDown={({ key, currentTarget }) => key === 'Enter' && currentTarget.blur()}
-        onBlur={() => {
-          const size = typed === null ? undefined : typedSize(typed, side);
-          setTyped(null);
-          if (size !== undefined) onChange(size);
-        }}
+        onKeyDown={({ key }) => key === 'Enter' && takeTyped()}
+        // Before that the page would hear of the key, and may send what is half typed there.
+        onKeyUp={({ key }) => key === 'Enter' && onEntered()}
+        onBlur={takeTyped}
       />
     </label>
   );

@@ -177,6 +177,17 @@ test('in a narrow window, too, the next words stand in the message that was begu
   expect(await message(app)).toBe('Half a');
 });
 
+test('whoever fills the window from a message, with the panel beside it, sends nothing of what they write then', async () => {
+  const app = await openConversation();
+  await app.click('button', 'Show right panel');
+  await app.type('textbox', /^Message/, 'Half');
+  await app.click('button', 'Fill the window');
+  await write(app, 'ls -r');
+  await app.click('button', 'Show chat');
+  await write(app, ' a');
+  expect(await message(app)).toBe('Half a');
+});
+
 test('a press beside a half-written message neither selects, sends nor scrolls it', async () => {
   const app = await openConversation();
   await app.type('textbox', /^Message/, 'Half');

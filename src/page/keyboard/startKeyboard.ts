@@ -50,6 +50,7 @@
 //   a changed file, from a commit’s untouched message   what was pressed                         useAwaitedMessage.ts
 //   a file in the tree of changes, from a begun one     that message                             pressInPassing
 //   a button beside the address, from there             the web page                             pressInPassing
+//   “Fill the window”, from the message that it hides   nobody, until something is pressed       TabStrip.tsx
 //   any other button, from their text                   their text                               pressInPassing
 //   a button of a bar                                   whoever has it                           pressInPassing
 //   anything else                                       what was pressed, or nothing             (the browser)

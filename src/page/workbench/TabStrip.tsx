@@ -92,14 +92,14 @@ function PaneActions() {
   const isChatBusy = useApp(isCurrentRunning);
   const sessionId = useApp(state => state.currentConversation?.id) ?? '';
   const toggleRef = useRef<HTMLButtonElement>(null);
-  const toggleMaximized = ({ detail, currentTarget }: MouseEvent) => {
-    const panel = currentTarget.closest('.workbench')!;
+  const toggleMaximized = ({ detail }: MouseEvent) => {
     // The plugins may stand in the chat's place.
     const change = isMaximized ? { rightMaximized: false, pluginsOpen: false } : { rightMaximized: true };
     flushSync(() => app.set(change));
     const isByMouse = detail > 0;
-    // Another button has taken the place of the one that was pressed, unless that has left the keyboard in the panel.
-    if (!isByMouse || !panel.contains(document.activeElement)) toggleRef.current!.focus();
+    // Another button has taken the place of the one that was pressed. After a press of the mouse the first space of what is written
+    // would press it, too.
+    if (!isByMouse) toggleRef.current!.focus();
     // Whoever wants to see the chat goes on there.
     if (isByMouse && isMaximized) app.view.focusComposer();
   };

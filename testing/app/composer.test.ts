@@ -409,6 +409,5 @@ async function drag(from: string, to: string, share: number) {
   await mouse('mousePressed', start);
   await mouse('mouseMoved', { x: start.x, y: start.y + 8 });
   await mouse('mouseMoved', end);
-  await mouse('mouseMoved', { x: end.x, y: end.y + 1 });
   await mouse('mouseReleased', end);
 }

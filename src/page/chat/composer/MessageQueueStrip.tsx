@@ -83,6 +83,8 @@ export const MessageQueueStrip = memo(function MessageQueueStrip(props: MessageQ
               data-drop={dropEdge(dropIndex, index, messageQueue.length)}
               aria-keyshortcuts="Alt+ArrowUp Alt+ArrowDown"
               onKeyDown={event => onKeyDown(event, index)}
+              // Whatever the mouse comes to last tells only of that, and would refuse the message.
+              onDragEnter={event => onDragOver(event, index)}
               onDragOver={event => onDragOver(event, index)}
             >
               <span

@@ -9,9 +9,9 @@ import { isGuest, isTextField, TEXT_FIELD } from './textFields.ts';
 /** Only there to be pressed. A row of a tree is a place to go to, and the menu bar has a rule of its own. */
 const BUTTON =
   ':is(button, summary, a[href], label:has([type="checkbox"]), [role="button"], [role="tab"], [data-clickable], [draggable="true"], .splitter, .cm-gutters):not([role="treeitem"], [role="menubar"] *)';
-/** From here a file in the tree is only looked at. */
+/** From here the rows in the tree of changes are only looked at. */
 const BEGUN_COMMIT = '.commit-message textarea:not(:placeholder-shown)';
-const CHANGED_FILE = '.change-tree-file';
+const CHANGED_ROW = '.change-tree-row';
 /** Take the keyboard from nobody, not even from whoever reads. */
 const BAR = '.header-bar, .terminal-dock-bar, .account-box, .splitter';
 const SPLITTER = '.splitter';
@@ -75,7 +75,7 @@ function onPress(event: MouseEvent) {
   if (!(target instanceof Element)) return;
   // Pressed beside, it has given the keyboard back before the browser would move it.
   if (type === 'mousedown' && target.localName === 'dialog') event.preventDefault();
-  const buttons = document.activeElement?.matches(BEGUN_COMMIT) ? `${BUTTON}, ${CHANGED_FILE}` : BUTTON;
+  const buttons = document.activeElement?.matches(BEGUN_COMMIT) ? `${BUTTON}, ${CHANGED_ROW}` : BUTTON;
   const pressed = disabledAt(event, target) ?? target.closest<HTMLElement>(buttons);
   if (!pressed || pressed.closest(LAYER)) return;
   // One that is disabled takes the keyboard, too, and hears of nothing else.

@@ -48,7 +48,7 @@
 //   a tab beside theirs, a file’s search from its text  what was pressed                         pressInPassing
 //   a button of a conversation, from a text elsewhere   what was pressed                         pressInPassing
 //   a changed file, from a commit’s untouched message   what was pressed                         useAwaitedMessage.ts
-//   a file in the tree of changes, from a begun one     that message                             pressInPassing
+//   a row in the tree of changes, from a begun one      that message                             pressInPassing
 //   a button beside the address, from there             the web page                             pressInPassing
 //   “Fill the window”, from the message that it hides   nobody, until something is pressed       TabStrip.tsx
 //   any other button, from their text                   their text                               pressInPassing

@@ -563,6 +563,38 @@ test('a conversation shows the terminal again that was last in view there', asyn
   await expect.poll(tabs).toEqual([false, true]);
 });
 
+test('a press on the tab in view leads into its terminal or side chat, and keys stay among the tabs', async () => {
+  const app = await openTerminal();
+  await sendMessage(app, 'Hello');
+  await app.waitFor('button', 'Copy reply');
+  for (const [word, begun] of [
+    ['ebb', ''],
+    ['flood', 'Half'],
+  ] as const) {
+    await app.type('textbox', /^Message/, begun);
+    await app.click('tab', 'harbour');
+    for (const key of [...`echo ${word}`, 'Enter']) await app.press(key);
+    await expect.poll(() => shown(app)).toMatch(new RegExp(`^${word}`, 'm'));
+    expect(await message(app)).toBe(begun);
+  }
+  const tab = () => app.evaluate(() => document.activeElement!.closest('[role=tab]')?.ariaLabel);
+  await app.evaluate(() => document.querySelector<HTMLElement>('.terminal-dock [role=tab]')!.focus());
+  await app.press('ArrowRight');
+  expect(await tab()).toBe('harbour');
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Side chat');
+  const sideChat = app.within('region', 'Side chat');
+  const own = async () => (await sideChat.text('textbox', /^Message/)).trim();
+  await sideChat.type('textbox', /^Message/, 'Tide');
+  await app.press('Control+a');
+  await app.click('textbox', 'Terminal input');
+  await app.click('tab', 'Side chat');
+  await app.press('s');
+  // What was selected there is no more to be replaced than from elsewhere.
+  await expect.poll(own).toBe('Tides');
+});
+
 /** Opens a terminal in which a program asks for a password. */
 async function askForPassword(app: RunningApp) {
   await app.press('Control+`');

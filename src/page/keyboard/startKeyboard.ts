@@ -45,6 +45,7 @@
 //   the same once more, as a double click               whoever has it after the first press     pressOnce
 //   what a page has just brought below the mouse        whoever has it                           pressOnce
 //   an answer to a question                             it, or the button that goes on           QuestionsCard.tsx
+//   the tab in view, and they are elsewhere             the terminal, file or side chat below    PanelTab.tsx
 //   a tab beside theirs, a file’s search from its text  what was pressed                         pressInPassing
 //   a button of a conversation, from a text elsewhere   what was pressed                         pressInPassing
 //   a changed file, from a commit’s untouched message   what was pressed                         useAwaitedMessage.ts

@@ -3,6 +3,7 @@ import { X } from 'lucide-react';
 import { IconButton } from '../kit/controls/Button.tsx';
 import { Icon } from '../kit/controls/Icon.tsx';
 import { RevealedName } from '../kit/text/RevealedName.tsx';
+import { focusComposer } from '../keyboard/typeToComposer.ts';
 import './PanelTab.css';
 
 interface PanelTabProps {
@@ -46,6 +47,12 @@ export function PanelTab({
     other?.focus();
     other?.click();
   };
+  const onClick = ({ detail }: MouseEvent) => {
+    // The arrow keys click too, without a press of the mouse.
+    const takesFocus = detail > 0;
+    onChoose({ takesFocus });
+    if (selected && takesFocus) goOnIn(id);
+  };
   /** Where only the button is left to see of it, it says first what would close. */
   const closeByMouse = ({ target, currentTarget }: MouseEvent<HTMLElement>) => {
     const isOnButton = (target as Element).closest('button') !== null;
@@ -69,8 +76,7 @@ export function PanelTab({
         // The mark inside isn't read with the name.
         aria-description={hasUnsavedChanges ? 'Unsaved changes' : undefined}
         title={tooltip}
-        // The arrow keys click too, without a press of the mouse.
-        onClick={({ detail }) => onChoose({ takesFocus: detail > 0 })}
+        onClick={onClick}
         onKeyDown={onKeyDown}
       >
         {icon}
@@ -89,6 +95,15 @@ export function PanelTab({
       </IconButton>
     </div>
   );
+}
+
+/** What comes into view takes the keyboard by itself, as a file does each time. A terminal that is there already would leave it on
+ *  the tab, and the next command to the agent. */
+function goOnIn(tabId: string) {
+  const panel = document.querySelector(`[data-tab-panel="${CSS.escape(tabId)}"]`);
+  if (!panel || panel.contains(document.activeElement)) return;
+  panel.querySelector<HTMLElement>('[data-terminal-id] textarea')?.focus();
+  focusComposer(panel.querySelector<HTMLElement>('.chat-composer .chat-input'));
 }
 
 /** Most of it, neither scrolled out of the list nor covered by the tab that is shown. */

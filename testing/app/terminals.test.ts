@@ -856,6 +856,46 @@ test('a program that asks for a password gets what is written in its conversatio
   await expect.poll(() => message(app)).toBe('word');
 });
 
+test('after a look at another conversation a password reaches its program, unless its user has begun to write', async () => {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await sharedApp({ backendUrl });
+  await openProject(app, 'harbour');
+  await sendMessage(app, 'First');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await sendMessage(app, 'Second');
+  await app.waitFor('button', 'Copy reply');
+  const goTo = async (title: string) => {
+    await app.within('navigation').click('button', new RegExp(`^${title}`));
+    await app.waitUntil(text => document.querySelector('.ask-bubble')?.textContent === text, title);
+  };
+  const hasKeyboard = (label: RegExp) =>
+    expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toMatch(label);
+  await askForPassword(app);
+  for (const [inFirst, inSecond, expected] of [
+    [() => {}, () => {}, /^Terminal input/],
+    [() => app.press('x'), () => {}, /^Message/],
+    [() => {}, () => app.click('textbox', /^Message/), /^Message/],
+  ] as const) {
+    await app.click('textbox', 'Terminal input');
+    await goTo('First');
+    await hasKeyboard(/^Message/);
+    await inFirst();
+    await goTo('Second');
+    await expect.poll(() => shown(app)).toMatch(/Password:\s*$/);
+    await inSecond();
+    await hasKeyboard(expected);
+  }
+  await app.type('textbox', /^Message/, 'Half');
+  await app.click('textbox', 'Terminal input');
+  await goTo('First');
+  await goTo('Second');
+  await expect.poll(() => shown(app)).toMatch(/Password:\s*$/);
+  await app.press('!');
+  await expect.poll(() => message(app)).toBe('Half!');
+});
+
 test('Enter pressed twice after “exit” sends no half message, in the conversation or beside it', async () => {
   const app = await openHarbour();
   await sendMessage(app, 'Hello');

@@ -12,6 +12,7 @@
 //   a press from a password’s prompt, sidebar excepted  the terminal, unless a text has it now   stayAtPrompt
 //   the terminal’s key, and a password is asked for     the terminal                             stayAtPrompt
 //   after a look from it: Escape, or that tab closes    the terminal, unless a text keeps it     stayAtPrompt
+//   back in its conversation, which has come into view  the terminal, unless a text keeps it     stayAtPrompt
 // THE USER OPENS OR CHOOSES
 //   something slow, and has gone on elsewhere           where they have gone, if still in view   lastInput
 //   a file to write in, a terminal                      it; until it is there, the keys wait     awaitedPlace, KeysAhead

@@ -7,7 +7,7 @@ import { matchPaneShortcut } from '../../../protocol/workspace/paneShortcuts.ts'
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import { isReadAloud, rememberReadAloud, saysReadAloud } from '../../kit/text/readAloud.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
-import { noteTerminalOutput } from '../../keyboard/stayAtPrompt.ts';
+import { isLeftPrompt, noteTerminalOutput, returnToPrompt } from '../../keyboard/stayAtPrompt.ts';
 import { copyText } from '../../kit/text/useCopy.ts';
 import { isTakenByMethod, takeMethodInput } from './methodInput.ts';
 import { onThemeChange, terminalTheme } from './terminalTheme.ts';
@@ -149,6 +149,8 @@ export class TerminalSurface {
       if (activeElement instanceof HTMLElement && this.#host.contains(activeElement)) activeElement.blur();
       return;
     }
+    // After a look at another conversation, the empty message would get it. The arrow keys go on among the tabs.
+    if (isLeftPrompt(this.#host) && !document.activeElement!.matches('[role=tab]')) returnToPrompt();
     requestAnimationFrame(() => {
       if (!this.#isGone) this.#fit();
     });

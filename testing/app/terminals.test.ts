@@ -896,6 +896,23 @@ test('after a look at another conversation a password reaches its program, unles
   await expect.poll(() => message(app)).toBe('Half!');
 });
 
+test('the terminal’s key leads back to a password’s prompt in a tab, and from there opens the panel below', async () => {
+  const app = await openHarbour();
+  await app.click('button', 'Show right panel');
+  await app.click('button', 'New tab');
+  await app.click('menuitem', 'Terminal');
+  await expect.poll(() => shown(app)).toMatch(/[$#] /);
+  await write(app, 'read -sp "Password: " word; echo "<$word>"; read -sp "Again: " word');
+  await app.press('Enter');
+  await expect.poll(() => shown(app)).toMatch(/Password:\s*$/);
+  await app.click('textbox', /^Message/);
+  await Promise.all(['Control+`', ...'harbour', 'Enter'].map(key => app.press(key)));
+  await expect.poll(() => shown(app)).toContain('<harbour>');
+  await app.press('Control+`');
+  await app.waitFor('region', 'Terminals');
+  await app.waitUntil(() => document.activeElement!.matches('.terminal-dock *'));
+});
+
 test('Enter pressed twice after “exit” sends no half message, in the conversation or beside it', async () => {
   const app = await openHarbour();
   await sendMessage(app, 'Hello');

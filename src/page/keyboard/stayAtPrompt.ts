@@ -97,10 +97,13 @@ export const isLeftPrompt = (element: Element | null | undefined) => left.has(te
 
 /** For the terminal's key, which hides the panel below unless it leads into that. */
 export function goToPrompt(toggle: () => void) {
-  const field = document.querySelector<HTMLElement>(
+  const { activeElement } = document;
+  const below = document.querySelector<HTMLElement>(
     '.terminal-dock-surface.active [data-terminal-id] textarea',
   );
-  const { activeElement } = document;
+  const isBelow = below && !below.closest(HIDDEN);
+  // With none in view there, a prompt that was left in a tab is meant. From a terminal, it is the panel.
+  const field = isBelow ? below : terminalOf(activeElement) ? null : findLeft();
   if (!field || field === activeElement || field.closest('[inert]')) return toggle();
   const leading = begin({ field, leadsBack: () => true, otherwise: toggle });
   if (isGuest(activeElement)) (activeElement as Element & GuestElement).leading = leading;
@@ -122,13 +125,19 @@ export function returnToPrompt(): boolean {
 }
 
 function leadBack(leadsBack: () => boolean): boolean {
+  const field = findLeft();
+  if (!field) return false;
+  void begin({ field, leadsBack });
+  return true;
+}
+
+/** The last one that its user has left, unless its pane is hidden. */
+function findLeft(): HTMLElement | null {
   const fields = Array.from(left, id =>
     document.querySelector<HTMLElement>(`[data-terminal-id="${id}"] textarea`),
   );
   const field = fields.findLast(field => field !== null);
-  if (!field || field.closest(HIDDEN)) return false;
-  void begin({ field, leadsBack });
-  return true;
+  return !field || field.closest(HIDDEN) ? null : field;
 }
 
 /** By the presses that its user would need. */

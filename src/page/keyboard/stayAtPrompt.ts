@@ -2,6 +2,15 @@ import { flushSync } from 'react-dom';
 import type { GuestElement } from '../../protocol/browser/guestElement.ts';
 import { hasGoneOn } from './lastInput.ts';
 import { BEGUN_MESSAGE } from './lastPlaces.ts';
+import {
+  checkLeft,
+  findLeft,
+  isAsking,
+  noteLeft,
+  noteWritten,
+  terminalId,
+  terminalOf,
+} from './leftPasswordPrompts.ts';
 import { HIDDEN, OPEN_LAYER } from './places.ts';
 import { isGuest, isWritable, TEXT_FIELD } from './textFields.ts';
 
@@ -15,33 +24,36 @@ const MESSAGE = '.chat-composer .chat-input';
 /** Leads to another conversation, say, which takes the keyboard a moment later. */
 const LEADS_AWAY = '.sidebar button';
 
-interface Press {
+interface PressBase {
   /** Of a terminal: has the keyboard, or gets it. */
   field: HTMLElement;
-  isOfReply: boolean;
-  /** Of a key: whether it leads to the prompt now. */
-  leadsBack?(): boolean;
-  /** Of a key: what it does if nothing there asks for a password. */
-  otherwise?(): void;
-  /** Infinity while the mouse is still down. */
-  endedAt: number;
   /** Whether a program there asks for a password, once that is known. */
   isAsking?: boolean;
   /** Pressed before that. */
   keys: KeyboardEvent[];
 }
 
-/** The last one of the mouse, if it has come from a terminal, or of a key that may lead there. */
-let press: Press | null = null;
+interface MousePress extends PressBase {
+  by: 'mouse';
+  isOfReply: boolean;
+  /** Infinity while the mouse is still down. */
+  endedAt: number;
+}
 
-/** The terminals in which a program asked for a password when its user left them, who has written nothing since but what to look
- *  for. Those of another conversation are none of the page's, and have another field when they are shown again. */
-const left = new Set<string>();
+interface KeyPress extends PressBase {
+  by: 'key';
+  /** Whether it leads to the prompt now. */
+  leadsBack(): boolean;
+  /** What it does if nothing there asks for a password. */
+  otherwise?(): void;
+}
+
+/** The last one of the mouse, if it has come from a terminal, or of a key that may lead there. */
+let press: MousePress | KeyPress | null = null;
+
 /** The last one in which the mouse was pressed, or what stands around it, since a terminal had the keyboard or another conversation
  *  was pressed. */
 let pressedText: Element | null = null;
-/** Whoever has been refused is mostly asked again by then. */
-const NEXT_QUESTION_MS = 1000;
 const SEARCH =
   ':is([placeholder^="Search"], [placeholder^="Filter"], [placeholder^="Find"], [aria-label="Address"])';
 
@@ -58,43 +70,6 @@ export function stayAtPrompt() {
     addEventListener(type, ({ target }) => (target as Element).matches(SEARCH) || noteWritten(), true);
 }
 
-/** To be called for what is written elsewhere without the browser. */
-export const noteWritten = () => left.clear();
-
-const terminalOf = (field: Element | null) => field?.closest<HTMLElement>('[data-terminal-id]') ?? null;
-const terminalId = (field: Element | null | undefined) =>
-  terminalOf(field ?? null)?.dataset.terminalId ?? null;
-
-async function noteLeft(id: string | null) {
-  if (!id) return;
-  // A look at another terminal is one, too.
-  if (left.size === 0) left.add(id);
-  const isPrompt = await isAsking(id);
-  const isOnlyLookedAt = left.size > 0;
-  left.delete(id);
-  if (isPrompt && isOnlyLookedAt) left.add(id);
-}
-
-/** To be called before a tab may close: a program that asked there may have ended by itself. */
-async function checkLeft() {
-  for (const id of left) if (!(await isAsking(id))) left.delete(id);
-}
-
-let isChecking = false;
-
-/** A page that is busy with what comes hears of the press that closes a tab before it gets an answer. */
-export function noteTerminalOutput(id: string) {
-  if (!left.has(id) || isChecking) return;
-  isChecking = true;
-  setTimeout(() => {
-    isChecking = false;
-    void checkLeft();
-  }, NEXT_QUESTION_MS);
-}
-
-/** Whether a program asks for a password there, and its user has only looked at something since. */
-export const isLeftPrompt = (element: Element | null | undefined) => left.has(terminalId(element) ?? '');
-
 /** For the terminal's key, which hides the panel below unless it leads into that. */
 export function goToPrompt(toggle: () => void) {
   const { activeElement } = document;
@@ -105,12 +80,12 @@ export function goToPrompt(toggle: () => void) {
   // With none in view there, a prompt that was left in a tab is meant. From a terminal, it is the panel.
   const field = isBelow ? below : terminalOf(activeElement) ? null : findLeft();
   if (!field || field === activeElement || field.closest('[inert]')) return toggle();
-  const leading = begin({ field, leadsBack: () => true, otherwise: toggle });
+  const leading = begin({ by: 'key', field, leadsBack: () => true, otherwise: toggle, keys: [] });
   if (isGuest(activeElement)) (activeElement as Element & GuestElement).leading = leading;
 }
 
-/** To be called when the tab in view closes. Whoever has only looked at that since they left a prompt goes on there. Answers whether
- *  there is one. */
+/** To be called when the tab in view closes, or a prompt that was left is shown again. Whoever has only looked at something since
+ *  goes on there. Answers whether there is one. */
 export function returnToPrompt(): boolean {
   const { activeElement } = document;
   // A text beside it keeps the keyboard, but no empty message to which that came with its conversation. The next tab may have the
@@ -127,17 +102,8 @@ export function returnToPrompt(): boolean {
 function leadBack(leadsBack: () => boolean): boolean {
   const field = findLeft();
   if (!field) return false;
-  void begin({ field, leadsBack });
+  void begin({ by: 'key', field, leadsBack, keys: [] });
   return true;
-}
-
-/** The last one that its user has left, unless its pane is hidden. */
-function findLeft(): HTMLElement | null {
-  const fields = Array.from(left, id =>
-    document.querySelector<HTMLElement>(`[data-terminal-id="${id}"] textarea`),
-  );
-  const field = fields.findLast(field => field !== null);
-  return !field || field.closest(HIDDEN) ? null : field;
 }
 
 /** By the presses that its user would need. */
@@ -150,9 +116,9 @@ function bringIntoView(field: HTMLElement) {
     dispatchEvent(new KeyboardEvent('keydown', { code: 'Backquote', ctrlKey: true }));
 }
 
-function begin(next: Omit<Press, 'isOfReply' | 'endedAt' | 'keys'> & Partial<Press>) {
-  press = { isOfReply: false, endedAt: Infinity, keys: [], ...next };
-  return askTerminal(press);
+function begin(next: MousePress | KeyPress) {
+  press = next;
+  return askTerminal(next);
 }
 
 function onPress({ target }: PointerEvent) {
@@ -164,36 +130,24 @@ function onPress({ target }: PointerEvent) {
   const field = document.activeElement as HTMLElement;
   const terminal = terminalOf(field);
   if (!terminal || terminal.contains(target) || target.closest(LEADS_AWAY)) return;
-  void begin({ field, isOfReply: target.closest(REPLIES) !== null });
+  const isOfReply = target.closest(REPLIES) !== null;
+  void begin({ by: 'mouse', field, isOfReply, endedAt: Infinity, keys: [] });
 }
 
 function onRelease() {
   if (!press) return;
-  press.endedAt = performance.now();
+  if (press.by === 'mouse') press.endedAt = performance.now();
   // Some parts of the page keep their clicks for themselves.
   setTimeout(stay);
 }
 
-let answered = Promise.resolve(false);
-
-/** One after another: the same key, pressed again, undoes what it did before. */
-function isAsking(id: string): Promise<boolean> {
-  answered = answered
-    .then(() => orvanteelWindow.hidesTerminalInput({ id }))
-    .catch(error => {
-      console.warn('The modes of a terminal could not be read:', error);
-      return false;
-    });
-  return answered;
-}
-
-async function askTerminal(current: Press) {
+async function askTerminal(current: MousePress | KeyPress) {
   const { field, keys } = current;
   const id = terminalId(field)!;
   current.isAsking = await isAsking(id);
   if (press === current) stay();
   if (!current.isAsking) {
-    current.otherwise?.();
+    if (current.by === 'key') current.otherwise?.();
     return pressAgain(keys);
   }
   if (keys.length === 0) return;
@@ -203,14 +157,15 @@ async function askTerminal(current: Press) {
 
 function stay() {
   if (!press?.isAsking || !press.field.isConnected || !leavesKeyboard(press)) return;
-  if (press.leadsBack) bringIntoView(press.field);
+  if (press.by === 'key') bringIntoView(press.field);
   press.field.focus({ preventScroll: true });
 }
 
 /** Whether it has led nowhere where its user would go on. */
-function leavesKeyboard({ leadsBack, isOfReply, endedAt }: Press): boolean {
+function leavesKeyboard(press: MousePress | KeyPress): boolean {
+  if (press.by === 'key') return press.leadsBack() && !document.querySelector(OPEN_LAYER);
+  const { isOfReply, endedAt } = press;
   const { activeElement } = document;
-  if (leadsBack) return leadsBack() && !document.querySelector(OPEN_LAYER);
   if (endedAt === Infinity || hasGoneOn(endedAt)) return false;
   if (isWritable(activeElement) && !(isOfReply && activeElement!.matches(MESSAGE))) return false;
   // Selected words are there to be copied.
@@ -238,8 +193,9 @@ function onKey(event: KeyboardEvent) {
     leadBack(() => !isWritable(document.activeElement) && getSelection()!.isCollapsed);
   if (!press) return;
   // Others are meant for what was pressed. The terminal's key takes none.
-  const isWord = press.otherwise || press.keys.length > 0 ? isLetter || key in SENT : isLetter && key !== ' ';
-  if (!(isPlain && isWord) && !(press.otherwise && pastes(event))) {
+  const isTerminalKey = press.by === 'key' && press.otherwise !== undefined;
+  const isWord = isTerminalKey || press.keys.length > 0 ? isLetter || key in SENT : isLetter && key !== ' ';
+  if (!(isPlain && isWord) && !(isTerminalKey && pastes(event))) {
     if (EDITS.test(key)) void pressAgain(press.keys);
     return;
   }

@@ -3,7 +3,7 @@ import { goToPressedText } from '../../keyboard/goToPressedText.ts';
 import { placeNow } from '../../keyboard/lastPlaces.ts';
 import { AWAITING } from '../../keyboard/places.ts';
 import { focusedBefore } from '../../keyboard/pressInPassing.ts';
-import { isLeftPrompt } from '../../keyboard/stayAtPrompt.ts';
+import { isLeftPrompt } from '../../keyboard/leftPasswordPrompts.ts';
 
 /** Shows the dialog above everything. The answered function closes it and gives the focus back, unless a press into another
  *  text has closed it, or answers false when what had it is gone. */

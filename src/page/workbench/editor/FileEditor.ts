@@ -21,7 +21,7 @@ import {
 import { EditorView, keymap } from '@codemirror/view';
 import { basicSetup } from 'codemirror';
 import { focusAsked } from '../../keyboard/askedFocus.ts';
-import { noteWritten } from '../../keyboard/stayAtPrompt.ts';
+import { noteWritten } from '../../keyboard/leftPasswordPrompts.ts';
 import { expectStrayEnter } from '../../keyboard/strayEnter.ts';
 import { begunMessage, focusComposer } from '../../keyboard/typeToComposer.ts';
 import { isMarkdownPath } from '../../state/data/workbenchTabs.ts';

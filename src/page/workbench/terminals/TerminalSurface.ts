@@ -7,7 +7,8 @@ import { matchPaneShortcut } from '../../../protocol/workspace/paneShortcuts.ts'
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import { isReadAloud, rememberReadAloud, saysReadAloud } from '../../kit/text/readAloud.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
-import { isLeftPrompt, noteTerminalOutput, returnToPrompt } from '../../keyboard/stayAtPrompt.ts';
+import { isLeftPrompt, noteTerminalOutput } from '../../keyboard/leftPasswordPrompts.ts';
+import { returnToPrompt } from '../../keyboard/stayAtPrompt.ts';
 import { copyText } from '../../kit/text/useCopy.ts';
 import { isTakenByMethod, takeMethodInput } from './methodInput.ts';
 import { onThemeChange, terminalTheme } from './terminalTheme.ts';

@@ -1,10 +1,9 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { cutText } from '../../protocol/values/values.ts';
 import { ConnectionClosedError, type Connection, type Session, unlessGone } from '../browser/connection.ts';
 import type { Downloads } from '../browser/downloads.ts';
 import { Emitter } from '../emitter.ts';
 import { decodePicture } from '../pictures.ts';
-import type { PageDialog, TakenKey } from '../../protocol/browser/guestPage.ts';
+import type { TakenKey } from '../../protocol/browser/guestPage.ts';
 import type { ConsoleMessage, GuestPage, KeyInput, Picture, Rect } from '../platform.ts';
 import { FindInPage } from './findInPage.ts';
 import { PageDebugger } from './guestDebugger.ts';
@@ -22,22 +21,15 @@ import {
 } from '../line/guestMessage.ts';
 import { CREDENTIAL_DECLINED, WARNING_PASSED } from '../line/worlds.ts';
 import { inTime, KeysLeadingOut } from './keysLeadingOut.ts';
+import { PageAllowance } from './pageAllowance.ts';
+import { capturePng } from './pageCapture.ts';
 import { readPageIcon } from './pageIcon.ts';
+import { PageQuestions } from './pageQuestions.ts';
+import { endStuckScript } from './stuckScript.ts';
 
-/** A page that is not drawn never answers a request for its picture. */
-const CAPTURE_LIMIT = 3000;
-/** No script works that long before anybody leaves its page, unless it never ends. */
-const STUCK_SCRIPT_MS = 2000;
-/** On a busy computer a page takes a while to notice that its script has been ended. */
-const LONGEST_END_MS = 8000;
 /** From Control to the next key. */
 const LONGEST_SHORTCUT_MS = 3000;
 const LONGEST_TITLE = 1000;
-const LONGEST_QUESTION = 5000;
-/** Files that a page may save each time that its user has done something in it. */
-const MOST_DOWNLOADS = 10;
-/** Between the press on a link and the answer that it leads to a mail program. */
-const LONGEST_MAIL_WAIT = 10_000;
 const BLOCKED = { code: -20, description: 'ERR_BLOCKED_BY_CLIENT' };
 
 interface GuestNeeds {
@@ -80,8 +72,11 @@ let lastId = 0;
 export class GuestPageView implements GuestPage {
   readonly id = ++lastId;
   readonly debugger: PageDebugger;
+  readonly onDialog: PageQuestions['onAsked'];
   readonly #needs: GuestNeeds;
   readonly #session: Session;
+  readonly #questions: PageQuestions;
+  readonly #allowance = new PageAllowance();
   readonly #willNavigate = new Emitter<[event: { url: string; cancel(): void }]>();
   readonly #navigationStarted = new Emitter<[event: { mainFrame: boolean }]>();
   readonly #loadFinished = new Emitter();
@@ -90,7 +85,6 @@ export class GuestPageView implements GuestPage {
   readonly #console = new Emitter<[message: ConsoleMessage]>();
   readonly #download = new Emitter<[ended: Promise<unknown>]>();
   readonly #downloadRefused = new Emitter<[url: string]>();
-  readonly #dialogOpened = new Emitter<[dialog: PageDialog]>();
   readonly #windowRequested = new Emitter<[url: string]>();
   readonly #mailRequested = new Emitter<[url: string]>();
   readonly #userInput = new Emitter<[kind: UserInput]>();
@@ -113,11 +107,6 @@ export class GuestPageView implements GuestPage {
   /** The last one back or forward, until the browser knows of it. */
   #step: { to: number } | null = null;
   #changedAt = -Infinity;
-  #dialog: PageDialog | null = null;
-  /** The user is being asked whether a form shall be sent again. */
-  #resend: { ignoreCache: boolean } | null = null;
-  /** The document is being left, however often it still asks. */
-  #refusesDialogs = false;
   /** The next document was asked for by sending a form. */
   #isPosting = false;
   /** Since the element was last told that something loads. */
@@ -126,9 +115,6 @@ export class GuestPageView implements GuestPage {
   /** The blank entry from before the first address. */
   #blankEntry: 'there' | 'removed' = 'there';
   #debuggerInputs = 0;
-  #downloadsLeft = 0;
-  /** The last thing that its user did there, or in the page that has opened it. */
-  #press: { at: number; hasOpenedMail: boolean } | null = null;
   /** The page that has opened this one. */
   #opener: GuestPageView | null = null;
   /** Keeps the element's events in order, since some wait for the browser. */
@@ -141,9 +127,16 @@ export class GuestPageView implements GuestPage {
       connection: needs.connection,
       targetId: needs.targetId,
       reload: ignoreCache => this.#reload(ignoreCache),
-      acts: () => this.#leftAlone(),
+      acts: () => this.#allowance.leftAlone(),
       inputBegins: () => this.#debuggerInputBegins(),
     });
+    this.#questions = new PageQuestions({
+      ...needs,
+      tell: dialog => this.#tell('dialog', dialog),
+      mayLeadOut: () => this.#mayLeadOut(),
+      reload: ignoreCache => this.#reload(ignoreCache),
+    });
+    this.onDialog = this.#questions.onAsked;
     this.#session.onEnd(() => this.destroy());
   }
 
@@ -155,7 +148,6 @@ export class GuestPageView implements GuestPage {
   readonly onConsole = this.#console.on;
   readonly onDownload = this.#download.on;
   readonly onDownloadRefused = this.#downloadRefused.on;
-  readonly onDialog = this.#dialogOpened.on;
   readonly onWindowRequest = this.#windowRequested.on;
   readonly onMailRequest = this.#mailRequested.on;
   readonly onUserInput = this.#userInput.on;
@@ -176,7 +168,7 @@ export class GuestPageView implements GuestPage {
     return this.#loading && this.#isLeaving;
   }
   dialog() {
-    return this.#dialog;
+    return this.#questions.dialog;
   }
   posted() {
     return this.#document.isPosted;
@@ -238,7 +230,7 @@ export class GuestPageView implements GuestPage {
   }
 
   async load(url: string) {
-    this.#leftAlone();
+    this.#allowance.leftAlone();
     this.#opener = null;
     // Some addresses never reach the network, where navigations are guarded otherwise.
     if (!this.#mayNavigate(url)) {
@@ -263,35 +255,25 @@ export class GuestPageView implements GuestPage {
   stop() {
     if (this.destroyed) return;
     this.#leaving = null;
-    this.#refuseDialogs();
+    this.#questions.refuse();
     unlessGone(this.#session.send('Page.stopLoading'));
     // A page that never gets to its end would go on loading.
-    void this.#endStuckScript().then(hasEnded => {
+    void endStuckScript(this.#session, this.#needs.targetId).then(hasEnded => {
       if (this.#leaving || this.destroyed) return;
-      this.#takeDialogs();
+      this.#questions.take();
       // It may only be slow, and goes on later. Until then its user can reload it or leave.
       if (!hasEnded) this.#loadingStopped();
     });
   }
 
   answerDialog(accepts: boolean, text?: string) {
-    const resend = this.#resend;
-    this.#dropResend();
-    if (resend && accepts) this.#reload(resend.ignoreCache);
-    else if (!resend && this.#dialog) this.#needs.command('answer', accepts, text);
+    this.#questions.answer(accepts, text);
   }
 
   reload({ ignoreCache }: { ignoreCache: boolean } = { ignoreCache: false }) {
     const { url, isPosted } = this.#document;
     if (!isPosted) return this.#reload(ignoreCache);
-    this.#resend = { ignoreCache };
-    this.#tell('dialog', { kind: 'resend', url, message: '', value: '' } satisfies PageDialog);
-  }
-
-  #dropResend() {
-    if (!this.#resend) return;
-    this.#resend = null;
-    this.#tell('dialog', this.#dialog);
+    this.#questions.askToResend(url, ignoreCache);
   }
 
   #reload(ignoreCache: boolean) {
@@ -332,28 +314,8 @@ export class GuestPageView implements GuestPage {
     return decodePicture(await this.capturePng(rect));
   }
 
-  /** Empty when the page is not drawn. */
-  async capturePng(rect?: Rect): Promise<Buffer> {
-    let clip: object | undefined;
-    if (rect) {
-      // The protocol counts from the document's corner and before zooming, callers in the page's own pixels from the
-      // corner of the visible area.
-      const { cssVisualViewport } = await this.#session.send('Page.getLayoutMetrics');
-      const { pageX, pageY, zoom = 1 } = cssVisualViewport;
-      clip = {
-        x: (rect.x + pageX) * zoom,
-        y: (rect.y + pageY) * zoom,
-        width: rect.width * zoom,
-        height: rect.height * zoom,
-        scale: 1,
-      };
-    }
-    let late: NodeJS.Timeout | undefined;
-    const picture = await Promise.race([
-      this.#session.send('Page.captureScreenshot', { format: 'png', clip }),
-      new Promise<null>(resolve => (late = setTimeout(resolve, CAPTURE_LIMIT, null))),
-    ]).finally(() => clearTimeout(late));
-    return Buffer.from(picture?.data ?? '', 'base64');
+  capturePng(rect?: Rect): Promise<Buffer> {
+    return capturePng(this.#session, rect);
   }
 
   async run(script: string, userGesture = false): Promise<unknown> {
@@ -415,20 +377,13 @@ export class GuestPageView implements GuestPage {
 
   /** The user has done something in the page, or sent it somewhere. */
   touched() {
-    this.#downloadsLeft = MOST_DOWNLOADS;
-  }
-
-  /** Somebody else acts in it, or it has gone somewhere by itself. */
-  #leftAlone() {
-    this.#downloadsLeft = 0;
-    this.#press = null;
+    this.#allowance.touched();
   }
 
   /** Perhaps because its user wanted it. */
   openedBy(opener: GuestPageView) {
     this.#opener = opener;
-    if (opener.isTouched) this.touched();
-    this.#press = opener.#press;
+    this.#allowance.takeFrom(opener.#allowance);
   }
 
   /** It has opened a window, for which the browser holds it. */
@@ -438,11 +393,11 @@ export class GuestPageView implements GuestPage {
 
   /** Since it last went somewhere by itself. */
   get isTouched() {
-    return this.#downloadsLeft > 0;
+    return this.#allowance.isTouched;
   }
 
   mayDownload(url: string): boolean {
-    if (this.#downloadsLeft > 0) return --this.#downloadsLeft >= 0;
+    if (this.#allowance.useDownload()) return true;
     const shown = this.#yield() ?? this;
     shown.#downloadRefused.emit(url);
     shown.#tell('download', { state: 'refused' });
@@ -462,12 +417,8 @@ export class GuestPageView implements GuestPage {
   /** It was to go to an address of another program's. */
   leftWeb(url: string) {
     if (this.destroyed) return;
-    const press = this.#press;
-    const mayOpenMail = press && !press.hasOpenedMail && performance.now() - press.at < LONGEST_MAIL_WAIT;
-    if (mayOpenMail && /^mailto:/i.test(url) && url.length <= LONGEST_ADDRESS) {
-      press.hasOpenedMail = true;
+    if (/^mailto:/i.test(url) && url.length <= LONGEST_ADDRESS && this.#allowance.useMail())
       this.#mailRequested.emit(url);
-    }
     this.#yield();
   }
 
@@ -522,9 +473,7 @@ export class GuestPageView implements GuestPage {
       if (!isMain(frame.id) || !this.#hasBegun) return;
       this.#changedAt = performance.now();
       this.#isLeaving = false;
-      this.#takeDialogs();
-      this.#forgetDialog();
-      this.#dropResend();
+      this.#questions.forget();
       this.#document = {
         url: frame.unreachableUrl ?? frame.url + (frame.urlFragment ?? ''),
         title: '',
@@ -536,7 +485,7 @@ export class GuestPageView implements GuestPage {
     });
     session.on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (!isMain(frameId)) return;
-      this.#takeDialogs();
+      this.#questions.take();
       if (url.length <= LONGEST_ADDRESS) this.#document.url = url;
       this.#tellMoved();
     });
@@ -556,30 +505,12 @@ export class GuestPageView implements GuestPage {
     session.on('Page.frameStoppedLoading', ({ frameId }) => {
       if (isMain(frameId)) this.#loadingStopped();
     });
-    session.on('Page.javascriptDialogOpening', ({ type, url, message, defaultPrompt }) => {
-      if (type === 'beforeunload') return;
-      this.#dialog = {
-        kind: type,
-        url: cutText(url, LONGEST_ADDRESS),
-        message: cutText(message, LONGEST_QUESTION),
-        value: defaultPrompt ?? '',
-        leavesKeyboard: this.#mayLeadOut(),
-      };
-      if (this.#refusesDialogs) return;
-      this.#resend = null;
-      this.#tell('dialog', this.#dialog);
-      this.#dialogOpened.emit(this.#dialog);
-    });
-    session.on('Page.javascriptDialogClosed', () => {
-      this.#dialog = null;
-      this.#tell('dialog', null);
-    });
   }
 
   #loadingStopped() {
     if (!this.#loading) return;
     this.#loading = this.#isLeaving = false;
-    this.#takeDialogs();
+    this.#questions.take();
     this.#loadStopped.emit();
     this.#tellMoved('loadstop');
   }
@@ -599,10 +530,7 @@ export class GuestPageView implements GuestPage {
       case 'input':
         this.#controlAt = -Infinity;
         if (this.#debuggerInputs > 0) return;
-        if (message.input !== 'mouseWheel') {
-          this.touched();
-          this.#press = { at: performance.now(), hasOpenedMail: false };
-        }
+        if (message.input !== 'mouseWheel') this.#allowance.pressed();
         if (message.input === 'mouseDown') this.#needs.command('press', message.at);
         return this.#userInput.emit(message.input);
       case 'written':
@@ -648,57 +576,14 @@ export class GuestPageView implements GuestPage {
    *  more: somebody wants to go elsewhere meanwhile, or to stay, or a new page has taken over. */
   async #endStuckScriptBeforeLeaving(nextUrl = this.#document.url): Promise<boolean> {
     const leaving = (this.#leaving = {});
-    this.#refuseDialogs();
+    this.#questions.refuse();
     // It doesn't answer the debugger while it waits for another document.
     if (this.leavingDocument()) unlessGone(this.#session.send('Page.stopLoading'));
     // Without an address it has no scripts.
-    const hasEnded = !this.#document.url || (await this.#endStuckScript());
+    const hasEnded = !this.#document.url || (await endStuckScript(this.#session, this.#needs.targetId));
     if (this.#leaving !== leaving || this.destroyed) return false;
     if (!hasEnded) this.#needs.replace(nextUrl);
     return hasEnded;
-  }
-
-  /** The element does it, since a page may ask thousands of times a second. */
-  #refuseDialogs() {
-    this.#refusesDialogs = true;
-    this.#needs.command('refuse', true);
-  }
-
-  /** The document that asked has gone, without a word of its question where it was of another site. */
-  #forgetDialog() {
-    if (!this.#dialog) return;
-    this.#dialog = null;
-    this.#needs.command('refuse', false);
-    this.#tell('dialog', null);
-  }
-
-  #takeDialogs() {
-    if (!this.#refusesDialogs) return;
-    this.#refusesDialogs = false;
-    this.#needs.command('refuse', false);
-  }
-
-  /** False when nothing ends it: a page that loops while its next document is about to come hears of nothing. */
-  async #endStuckScript(): Promise<boolean> {
-    const isAnswered = () =>
-      new Promise<true>(resolve => {
-        const answer = () => {
-          off();
-          resolve(true);
-        };
-        // A document that arrives in this moment takes the answer away.
-        const off = this.#session.on('Page.frameNavigated', ({ frame }) => {
-          if (frame.id === this.#needs.targetId) answer();
-        });
-        this.#session.send('Runtime.evaluate', { expression: '0' }).then(answer, answer);
-      });
-    const first = isAnswered();
-    if (await Promise.race([first, sleep(STUCK_SCRIPT_MS, false, { ref: false })])) return true;
-    const ended = this.#session.send('Runtime.terminateExecution').catch(() => {});
-    // When the script has ended by itself meanwhile, the next one is ended in its place. That must not be one of the
-    // next document.
-    const settled = Promise.all([first, ended]).then(isAnswered);
-    return Promise.race([settled, sleep(LONGEST_END_MS, false, { ref: false })]);
   }
 
   async #reloadWithoutCache() {

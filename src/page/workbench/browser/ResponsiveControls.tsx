@@ -2,6 +2,9 @@ import { useRef, useState } from 'react';
 import { Maximize, RotateCwSquare, Shrink } from 'lucide-react';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
+import { PickerButton } from '../../kit/controls/PickerButton.tsx';
+import { MenuRadioItem, PopupMenu } from '../../kit/overlays/PopupMenu.tsx';
+import { useContextMenu } from '../../kit/overlays/useContextMenu.ts';
 import type { Size } from '../../kit/overlays/placement.ts';
 import { OWN_SIZE, SIZE_LIMITS, typedSize, VIEWPORT_PRESETS } from './viewport.ts';
 import './ResponsiveControls.css';
@@ -26,6 +29,8 @@ interface ResponsiveControlsProps {
 /** The size that the page is shown in. */
 export function ResponsiveControls({ responsive, scale, onChange, onEntered }: ResponsiveControlsProps) {
   const { presetId, size, fits } = responsive;
+  const { label } = VIEWPORT_PRESETS.find(({ id }) => id === presetId)!;
+  const menu = useContextMenu();
   const change = (changes: Partial<Responsive>) => onChange(before => ({ ...before, ...changes }));
   const field = (side: keyof Size) => (
     <SizeField
@@ -40,20 +45,28 @@ export function ResponsiveControls({ responsive, scale, onChange, onEntered }: R
   );
   return (
     <div className="browser-responsive">
-      <select
-        aria-label="Responsive viewport"
-        value={presetId}
-        onChange={({ target }) => {
-          const { width, height } = VIEWPORT_PRESETS.find(({ id }) => id === target.value)!;
-          change({ presetId: target.value, size: { width, height } });
-        }}
+      <PickerButton
+        aria-label={`Responsive viewport: ${label}`}
+        aria-expanded={menu.state !== null}
+        onClick={event => menu.open(event, undefined, 'element')}
       >
-        {VIEWPORT_PRESETS.map(({ id, label }) => (
-          <option key={id} value={id}>
-            {label}
-          </option>
-        ))}
-      </select>
+        <span className="picker-label">{label}</span>
+      </PickerButton>
+      {menu.state && (
+        <PopupMenu {...menu.state} label="Responsive viewport" width={180} onDismiss={menu.close}>
+          {VIEWPORT_PRESETS.map(({ id, label, width, height }) => (
+            <MenuRadioItem
+              key={id}
+              label={label}
+              selected={id === presetId}
+              onClick={() => {
+                menu.close();
+                change({ presetId: id, size: { width, height } });
+              }}
+            />
+          ))}
+        </PopupMenu>
+      )}
       {field('width')}
       <span aria-hidden>×</span>
       {field('height')}

@@ -10,7 +10,13 @@ app.userDataDir = process.env.ORVANTEEL_DESKTOP_USER_DATA_DIR!;
 await app.lock();
 app.onAllWindowsClosed(() => app.quit());
 platform.menu.install([
-  { label: 'File', items: [{ label: 'New', accelerator: 'Ctrl+N', click: () => log('menu New') }] },
+  {
+    label: 'File',
+    items: [
+      { label: 'New', accelerator: 'Ctrl+N', click: () => log('menu New') },
+      { label: 'Close Tab', accelerator: 'CmdOrCtrl+W', click: () => log('menu Close Tab') },
+    ],
+  },
 ]);
 
 const events: string[] = [];

@@ -742,6 +742,29 @@ test('whoever closes the window under the dialog for security keys closes the di
   await app.exited;
 });
 
+test('Ctrl+W in a player, whose controls hide keys from all scripts, closes the tab and not the window', async () => {
+  const { app, hears, call } = await launchWithGuest('/start', undefined, startProgram);
+  const shown = await app.guest();
+  // Only a page that its user has worked with can object to its end.
+  await app.press('a');
+  await shown.click('button', 'press');
+  // Where no window is shown, only what is pressed beside the guest tells the application's page of the pointer.
+  await app.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 700, y: 100 });
+  const settled = () => call('run', 'new Promise(resolve => setTimeout(resolve, 50))');
+  await shown.evaluate(() => {
+    const player = Object.assign(new Audio(), { controls: true });
+    document.body.append(player);
+    player.focus();
+  });
+  await settled();
+  await app.session.send('Page.close');
+  await hears('menu Close Tab');
+  await shown.click('textbox', 'field');
+  await settled();
+  await app.session.send('Page.close');
+  await app.exited;
+});
+
 test('a window that a page opens asks its user nothing before its guards are there, and holds up nobody', async () => {
   const { app, open, call, shows } = await launchWithGuest('/start', undefined, startProgram);
   await app.evaluate(() => guest.remove());

@@ -43,6 +43,8 @@ interface GuestNeeds {
   command(name: GuestCommand, ...args: unknown[]): void;
   /** A dialog of the browser's covers the application, or no longer does. */
   covers(isCovered: boolean): void;
+  /** What has the keyboard hears of keys in place of all scripts, or no longer does. */
+  hidesKeys(hides: boolean): void;
   /** By a new page at this address. */
   replace(url: string): void;
   /** A key that neither application nor page wanted. */
@@ -551,6 +553,8 @@ export class GuestPageView implements GuestPage {
       case 'credential':
         this.#document.asksForCredential = message.asks;
         return this.#needs.covers(message.asks);
+      case 'hidesKeys':
+        return this.#needs.hidesKeys(message.hides);
       case 'head': {
         const before = this.title();
         this.#document.title = cutText(message.title.trim(), LONGEST_TITLE);

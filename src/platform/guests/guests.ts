@@ -14,6 +14,17 @@ const WINDOW_LIMIT = 10_000;
 const ADOPTION_LIMIT = 10_000;
 /** A page that is stuck goes sooner, unless it shares its process with others. */
 const REPLACEMENT_LIMIT = 5000;
+const IS_MAC = process.platform === 'darwin';
+const CLOSING_KEY: LeftKey = {
+  key: 'w',
+  code: 'KeyW',
+  ctrlKey: !IS_MAC,
+  metaKey: IS_MAC,
+  altKey: false,
+  shiftKey: false,
+  repeat: false,
+  isComposing: false,
+};
 
 /** By a page. Until an element shows it, it asks no server for anything. */
 interface OpenedWindow {
@@ -48,6 +59,8 @@ export class Guests {
   /** What stands around the page that was made last. */
   #lastTab = '';
 
+  /** The window was to close on Ctrl+W, of which no script in a guest was told. */
+  #hasLostKey = false;
   /** One of the guests has the focus. The page reports it, since it answers no questions while it reloads. */
   #isFocused = false;
 
@@ -105,10 +118,14 @@ export class Guests {
       this.#pageByToken.get(token)?.leftWeb(url);
     });
     link.handle('guest:focused', (isFocused: boolean) => void (this.#isFocused = isFocused));
+    link.handle('guest:closing', (hasLostKey: boolean) => void (this.#hasLostKey = hasLostKey));
     host.isMistakenReload = () => this.#hasSwallowedKey();
     // Ctrl+W in a dialog of the browser's closes the window under it, with the whole application.
-    host.closesDialog = () =>
-      [...this.#pageByToken.values()].filter(page => page.declineCredential()).length > 0;
+    host.closesDialog = () => {
+      if (this.#hasLostKey) keyLeft(CLOSING_KEY);
+      const declined = [...this.#pageByToken.values()].filter(page => page.declineCredential());
+      return this.#hasLostKey || declined.length > 0;
+    };
     host.attached.on(() => this.#watchBrowser());
     host.pageEnded.on(() => this.#closeAll());
     host.gone.on(() => this.#closeAll());
@@ -165,6 +182,7 @@ export class Guests {
       isKeyboardInPage: isLedOut => link.call('guest:hasKeyboard', isLedOut),
       pressAgain: key => pressAgain(this.#host.session, key),
       covers: isCovered => link.post('guest:covers', isCovered),
+      hidesKeys: hides => link.post('guest:hidesKeys', hides),
       replace: url => {
         this.#replacedGone = this.#untilDestroyed(targetId);
         link.post('guest:command', token, 'renew', url);

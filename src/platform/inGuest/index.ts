@@ -3,6 +3,7 @@
 import type { GuestMessage } from '../line/guestMessage.ts';
 import { installFinder } from './findText.ts';
 import { guardWarning } from './guardWarning.ts';
+import { watchHiddenKeys } from './hiddenKeys.ts';
 import { reportHead } from './reportHead.ts';
 import { stayOnWeb } from './stayOnWeb.ts';
 import { changePageWorld } from './pageWorld.ts';
@@ -15,6 +16,7 @@ if (guestStart.binding === null) {
   const send = (globalThis as unknown as Record<string, (text: string) => void>)[guestStart.binding]!;
   const tell = (message: GuestMessage) => send(JSON.stringify(message));
   watchInput(tell, new Map(guestStart.takenKeys));
+  watchHiddenKeys(tell);
   stayOnWeb(tell);
   installFinder();
   if (window === top) {

@@ -404,8 +404,16 @@ export function installGuestElement(line: Line): () => boolean {
   line.handle('guest:ended', withElement(ended));
   let isCovered = false;
   line.handle('guest:covers', (covers: boolean) => void (isCovered = covers));
-  // The main process closes the browser's dialog in place of the window.
-  addEventListener('beforeunload', event => isCovered && event.preventDefault());
+  /** Whichever guest gets the keyboard tells anew. */
+  let hidesKeys = false;
+  line.handle('guest:hidesKeys', (hides: boolean) => void (hidesKeys = hides));
+  // The main process closes the browser's dialog in place of the window, or does what Ctrl+W does in a web page.
+  addEventListener('beforeunload', event => {
+    // On its way to the window's own button, the pointer leaves the page. Which element has the focus, the browser may not know.
+    const isKey = hidesKeys && !document.hasFocus() && document.documentElement.matches(':hover');
+    line.post('guest:closing', isKey);
+    if (isCovered || isKey) event.preventDefault();
+  });
   /** Since a key was last pressed in a page that leads out of it. Those behind it come late, and never behind others. */
   let hasGoneOn = false;
   const goOnElsewhere = (event: Event) => {

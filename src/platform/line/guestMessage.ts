@@ -25,6 +25,8 @@ export type GuestMessage =
   | { kind: 'close' }
   /** The browser asks for a security key or an account, in a dialog that covers the application, or no longer does. */
   | { kind: 'credential'; asks: boolean }
+  /** Something has the keyboard there that hears of keys in place of all scripts, or no longer does. */
+  | { kind: 'hidesKeys'; hides: boolean }
   /** The user has clicked on an address for mail. */
   | { kind: 'mail'; url: string };
 

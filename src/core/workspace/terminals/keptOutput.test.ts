@@ -39,6 +39,14 @@ test.each([
     ['\x1b[H'],
   ],
   ['keeps its progress below its lines', progress('\x1b7', '\x1b8'), ['\r\n']],
+  [
+    'returns to a place again and again',
+    [
+      'building\r\n\x1b7',
+      ...Array.from({ length: 80_000 }, (_, index) => `\x1b8\x1b[Kstep ${index} of many\n`),
+    ],
+    ['\x1b8', '\x1b8done'],
+  ],
   ['does so in the other way to put the cursor aside', progress('\x1b[s', '\x1b[u'), ['\r\n']],
 ])('a view that opens late finds a program that %s as it is', async (_, printed, next) => {
   const kept = new KeptOutput(size);

@@ -18,6 +18,8 @@ export class TerminalState {
   readonly #modes = new Map<number, 'h' | 'l'>();
   /** The lines that scroll, while others stand still. */
   #region = '';
+  /** Where the program has put the cursor aside, to return to it again and again. */
+  #saved = { column: 0, line: 0 };
 
   static async start(): Promise<TerminalState> {
     // Few terminals print so much that they need it. Built into the application, none of these names its parts.
@@ -47,9 +49,17 @@ export class TerminalState {
       this.#region = edges.some(edge => edge !== 0) ? edges.join(';') : '';
       return false;
     });
+    const noteSaved = () => {
+      const { cursorX, cursorY, baseY } = terminal.buffer.active;
+      this.#saved = { column: cursorX, line: baseY + cursorY };
+      return false;
+    };
+    terminal.parser.registerEscHandler({ final: '7' }, noteSaved);
+    terminal.parser.registerCsiHandler({ final: 's' }, noteSaved);
     terminal.parser.registerEscHandler({ final: 'c' }, () => {
       this.#modes.clear();
       this.#region = '';
+      this.#saved = { column: 0, line: 0 };
       return false;
     });
     // Each screen has a region of its own, which a new size ends, too.
@@ -73,8 +83,11 @@ export class TerminalState {
     // The serialiser sets the colour of the next letter before it opens the second screen, not behind it.
     const screens = this.#serializer.serialize().replace('\x1b[?1049h', '\x1b[m$&');
     // Where the last line is full to its edge, the serialiser leaves the cursor one column off.
-    const { cursorX } = this.#terminal.buffer.active;
+    const { cursorX, cursorY, baseY } = this.#terminal.buffer.active;
     const column = cursorX < this.#terminal.cols ? `\x1b[${cursorX + 1}G` : '';
-    return screens + modes + region + column;
+    const { column: savedColumn, line } = this.#saved;
+    const saved = `\x1b[${Math.max(line - baseY, 0) + 1};${savedColumn + 1}H\x1b7\x1b[${cursorY + 1}H`;
+    const canReturn = column && !this.#terminal.modes.originMode;
+    return screens + modes + region + (canReturn ? saved : '') + column;
   }
 }

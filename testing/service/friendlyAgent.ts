@@ -78,7 +78,11 @@ const abilities: Ability[] = [
   },
   { asked: /\bask me\b/i, tool: 'AskQuestions', answer: askQuestions },
   {
-    asked: new RegExp(`${please}run (?:all )?(?:the |my )?tests?(?: with ${commandLine}|\\W*(?:\n|$))`, 'i'),
+    // "test" alone begins a command of the shell, which would succeed with any word.
+    asked: new RegExp(
+      `${please}run (?:tests?(?= with |\\W*(?:\n|$))|(?:(?:all|the|my) )+(?!command )(?:\\w+ )?tests?(?![\\w/.-]+\\w))(?:[^\n]*? (?:with|using) ${commandLine})?`,
+      'i',
+    ),
     tool: 'run_terminal_cmd',
     acts: true,
     answer: runTests,
@@ -278,8 +282,8 @@ async function runTests(turn: Turn, [given]: string[]) {
     return await runCommand(turn, ['npm test']);
   }
   await turn.say(
-    "I can't find out how the tests of this project are run, as I see no `package.json`. Tell me the command:" +
-      ' run the tests with `python3 -m unittest`',
+    "I can't find out how the tests of this project are run, as I see no `package.json`. Tell me the command, for" +
+      ' example “run the tests with `python3 -m unittest`”.',
   );
 }
 

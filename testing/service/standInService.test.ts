@@ -321,10 +321,15 @@ test.each<[said: string, tools: string[], reply: RegExp]>([
 
 test.each<[said: string, reply: RegExp, displayText?: string]>([
   ['Run the tests.', /can't find out how the tests [^]*Tell me the command/],
+  ['Run the test suite', /Tell me the command/],
+  ['Run the unit tests again', /Tell me the command/],
+  ['Run test -f notes.md', /^`test -f notes\.md` succeeded/],
+  ['Run the command test -f notes.md', /^`test -f notes\.md` succeeded/],
+  ['Run the tests/all.sh', /^`tests\/all\.sh` succeeded/],
   ['Run the tests with python3 -m unittest, please.', /^`python3 -m unittest` succeeded/],
   ['Run all tests with `go test ./...`', /^`go test \.\/\.\.\.` succeeded/],
   [
-    '--- Command: Check ---\nRun the tests\n\nUser input: with pytest -x\n--- End Command ---',
+    '--- Command: Check ---\n# check\n\nRun the tests\n\nUser input: with pytest -x\n--- End Command ---',
     /^`pytest -x` succeeded/,
     '/check with pytest -x',
   ],

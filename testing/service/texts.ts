@@ -10,7 +10,8 @@ export function askedText(message: Message | undefined) {
     /^--- Command: .*?(?: \((\/\S+)\))? ---\n([^]*?)(?:\n\nUser input: [^]*?)?\n--- End Command ---$/gm;
   let asked = typedText(message);
   for (const [, name = /^\/\S+/, text] of message?.text?.matchAll(command) ?? []) {
-    asked = asked.replace(name, () => text.trim());
+    // A new command begins with its name as a heading.
+    asked = asked.replace(name, () => text.replace(/^\s*#.*\n/, '').trim());
   }
   return asked;
 }

@@ -595,6 +595,24 @@ test('a press on the tab in view leads into its terminal or side chat, and keys 
   await expect.poll(own).toBe('Tides');
 });
 
+/** The second is in view. `goTo` leads to one of them. */
+async function openTwoConversations() {
+  const { url: backendUrl } = await serviceForTest();
+  const app = await sharedApp({ backendUrl });
+  await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
+  await sendMessage(app, 'First');
+  await app.waitFor('button', 'Copy reply');
+  await app.click('button', 'New Agent');
+  await app.waitFor('heading', 'What should we work on in harbour?');
+  await sendMessage(app, 'Second');
+  await app.waitFor('button', 'Copy reply');
+  const goTo = async (title: string) => {
+    await app.within('navigation').click('button', new RegExp(`^${title}`));
+    await app.waitUntil(text => document.querySelector('.ask-bubble')?.textContent === text, title);
+  };
+  return { app, goTo };
+}
+
 /** Opens a terminal in which a program asks for a password. */
 async function askForPassword(app: RunningApp) {
   await app.press('Control+`');
@@ -797,19 +815,7 @@ test('a program that asks for a password leaves the keyboard to a field that is 
 });
 
 test('a program that asks for a password gets what is written in its conversation, and nothing of what is for another', async () => {
-  const { url: backendUrl } = await serviceForTest();
-  const app = await sharedApp({ backendUrl });
-  await openProject(app, 'harbour', { 'tides.txt': 'High\n' });
-  await sendMessage(app, 'First');
-  await app.waitFor('button', 'Copy reply');
-  await app.click('button', 'New Agent');
-  await app.waitFor('heading', 'What should we work on in harbour?');
-  await sendMessage(app, 'Second');
-  await app.waitFor('button', 'Copy reply');
-  const goTo = async (title: string) => {
-    await app.within('navigation').click('button', new RegExp(`^${title}`));
-    await app.waitUntil(text => document.querySelector('.ask-bubble')?.textContent === text, title);
-  };
+  const { app, goTo } = await openTwoConversations();
   await askForPassword(app);
   await goTo('First');
   await goTo('Second');
@@ -857,19 +863,7 @@ test('a program that asks for a password gets what is written in its conversatio
 });
 
 test('after a look at another conversation a password reaches its program, unless its user has begun to write', async () => {
-  const { url: backendUrl } = await serviceForTest();
-  const app = await sharedApp({ backendUrl });
-  await openProject(app, 'harbour');
-  await sendMessage(app, 'First');
-  await app.waitFor('button', 'Copy reply');
-  await app.click('button', 'New Agent');
-  await app.waitFor('heading', 'What should we work on in harbour?');
-  await sendMessage(app, 'Second');
-  await app.waitFor('button', 'Copy reply');
-  const goTo = async (title: string) => {
-    await app.within('navigation').click('button', new RegExp(`^${title}`));
-    await app.waitUntil(text => document.querySelector('.ask-bubble')?.textContent === text, title);
-  };
+  const { app, goTo } = await openTwoConversations();
   const hasKeyboard = (label: RegExp) =>
     expect.poll(() => app.evaluate(() => document.activeElement!.ariaLabel)).toMatch(label);
   await askForPassword(app);

@@ -120,8 +120,8 @@ export class Guests {
     link.handle('guest:focused', (isFocused: boolean) => void (this.#isFocused = isFocused));
     link.handle('guest:closing', (hasLostKey: boolean) => void (this.#hasLostKey = hasLostKey));
     host.isMistakenReload = () => this.#hasSwallowedKey();
-    // Ctrl+W in a dialog of the browser's closes the window under it, with the whole application.
-    host.closesDialog = () => {
+    // Ctrl+W in a dialog of the browser's, or in a list or player of a page, closes the window, with the whole application.
+    host.closesInItsPlace = () => {
       if (this.#hasLostKey) keyLeft(CLOSING_KEY);
       const declined = [...this.#pageByToken.values()].filter(page => page.declineCredential());
       return this.#hasLostKey || declined.length > 0;

@@ -45,8 +45,9 @@ export class WindowHost {
 
   /** Set by whoever knows that the browser may reload the page without anybody having wanted it. */
   isMistakenReload: () => boolean = () => false;
-  /** Set by whoever knows of dialogs of the browser's that cover the window. True when one goes in its place. */
-  closesDialog: () => boolean = () => false;
+  /** Set by whoever knows of what the user has meant to close: a dialog of the browser's that covers the window, or a web page's
+   *  tab. True when that goes. */
+  closesInItsPlace: () => boolean = () => false;
 
   readonly #browser: WindowBrowser;
   #connection: Connection | null = null;
@@ -284,7 +285,7 @@ export class WindowHost {
       if (type !== 'beforeunload') return;
       const accept = this.#closing !== null;
       unlessGone(session.send('Page.handleJavaScriptDialog', { accept }));
-      if (!accept && !isReloading && !this.closesDialog()) this.closeRefused.emit();
+      if (!accept && !isReloading && !this.closesInItsPlace()) this.closeRefused.emit();
       isReloading = false;
     });
   }

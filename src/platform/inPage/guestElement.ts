@@ -409,8 +409,12 @@ export function installGuestElement(line: Line): () => boolean {
   line.handle('guest:hidesKeys', (hides: boolean) => void (hidesKeys = hides));
   // The main process closes the browser's dialog in place of the window, or does what Ctrl+W does in a web page.
   addEventListener('beforeunload', event => {
-    // On its way to the window's own button, the pointer leaves the page. Which element has the focus, the browser may not know.
-    const isKey = hidesKeys && !document.hasFocus() && document.documentElement.matches(':hover');
+    const { activeElement, body, documentElement, fullscreenElement } = document;
+    // Of the keyboard in a frame of another site the browser may not know which element has it.
+    const isInGuest = !document.hasFocus() && (activeElement === body || activeElement instanceof Guest);
+    // On its way to the window's own button, which no page that fills the screen leaves in view, the pointer leaves the page.
+    const isPointerHere = fullscreenElement !== null || documentElement.matches(':hover');
+    const isKey = hidesKeys && isInGuest && isPointerHere;
     line.post('guest:closing', isKey);
     if (isCovered || isKey) event.preventDefault();
   });

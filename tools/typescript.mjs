@@ -11,5 +11,7 @@ export async function openTypeScript() {
     logLevel: 'error',
     server: { middlewareMode: true, ws: false, watch: null },
     optimizeDeps: { noDiscovery: true },
+    // As Node.js itself loads them. Vite would take them for modules, which these aren't.
+    ssr: { external: ['@xterm/headless', '@xterm/addon-serialize', '@xterm/addon-unicode11'] },
   });
 }

@@ -1064,7 +1064,8 @@ test('the agent has the page to itself, in the size that it wants, until the use
 
   // What is out of view belongs to the picture too.
   await app.click('spinbutton', 'W');
-  await app.session.send('Input.insertText', { text: '1500' });
+  // The browser may still take inserted text for the page.
+  for (const digit of '1500') await app.press(digit);
   await page.evaluate(`void addEventListener('keyup', ({ key }) => (globalThis.heard ??= []).push(key))`);
   await app.press('Enter');
   // The next keys are for the page, and this one isn't.

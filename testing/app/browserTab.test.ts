@@ -1066,12 +1066,11 @@ test('the agent has the page to itself, in the size that it wants, until the use
   await app.click('spinbutton', 'W');
   // The browser may still take inserted text for the page.
   for (const digit of '1500') await app.press(digit);
-  await page.evaluate(`void addEventListener('keyup', ({ key }) => (globalThis.heard ??= []).push(key))`);
   await app.press('Enter');
-  // The next keys are for the page, and this one isn't.
-  await page.waitUntil('document.hasFocus()');
-  await app.press('a');
-  await expect.poll(() => page.evaluate('globalThis.heard')).toEqual(['a']);
+  // The other size is next, and its keys aren't for the page.
+  await app.press('Tab');
+  for (const digit of '844') await app.press(digit);
+  expect(await app.findAll('spinbutton', 'H')).toMatchObject([{ focused: true }]);
   await app.click('button', 'Show actual size');
   await expect.poll(() => sizeOf(page)).toEqual([1500, 844]);
   await app.click('button', 'Add screenshot to chat');

@@ -17,7 +17,7 @@
 //   something slow, and has gone on elsewhere           where they have gone, if still in view   lastInput
 //   a file to write in, a terminal                      it; until it is there, the keys wait     awaitedPlace, KeysAhead
 //   a web page, a search, a side chat                   the page, the address, the field         focusAfterPress, FileSearch.tsx
-//   a size for a web page, with Enter                   the page, once the key is let go         ResponsiveControls.tsx
+//   a size for a web page, with Enter                   its field, for another one               ResponsiveControls.tsx
 //   the changes or the files, and leaves no text        the commit’s message, the search         useAwaitedMessage.ts, FileSearch.tsx
 //   a quote, a picture or a model for a message         the message                              ChipEditor.ts, ChatComposer.tsx
 //   another conversation                                its message, or a text begun above it    typeToComposer, useReturnToText

@@ -183,14 +183,7 @@ export function BrowserPanel(props: BrowserPanelProps) {
           emulatedViewport && 'emulated',
         )}
       >
-        {hasControls && (
-          <ResponsiveControls
-            responsive={responsive}
-            scale={scale}
-            onChange={setResponsive}
-            onEntered={() => page.focus()}
-          />
-        )}
+        {hasControls && <ResponsiveControls responsive={responsive} scale={scale} onChange={setResponsive} />}
         <div className="browser-stage">
           {hasPage ? (
             <div className="browser-page-room">

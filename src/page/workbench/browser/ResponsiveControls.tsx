@@ -1,4 +1,5 @@
 import { useRef, useState } from 'react';
+import { flushSync } from 'react-dom';
 import { Maximize, RotateCwSquare, Shrink } from 'lucide-react';
 import { IconButton } from '../../kit/controls/Button.tsx';
 import { Icon } from '../../kit/controls/Icon.tsx';
@@ -22,12 +23,10 @@ interface ResponsiveControlsProps {
   responsive: Responsive;
   scale: number;
   onChange(change: (responsive: Responsive) => Responsive): void;
-  /** A size was typed, and Enter let go. */
-  onEntered(): void;
 }
 
 /** The size that the page is shown in. */
-export function ResponsiveControls({ responsive, scale, onChange, onEntered }: ResponsiveControlsProps) {
+export function ResponsiveControls({ responsive, scale, onChange }: ResponsiveControlsProps) {
   const { presetId, size, fits } = responsive;
   const { label } = VIEWPORT_PRESETS.find(({ id }) => id === presetId)!;
   const menu = useContextMenu();
@@ -40,7 +39,6 @@ export function ResponsiveControls({ responsive, scale, onChange, onEntered }: R
       onChange={value =>
         onChange(before => ({ ...before, presetId: OWN_SIZE, size: { ...before.size, [side]: value } }))
       }
-      onEntered={onEntered}
     />
   );
   return (
@@ -93,24 +91,26 @@ interface SizeFieldProps {
   value: number;
   onType(): void;
   onChange(value: number): void;
-  onEntered(): void;
 }
 
 /** The page gets its new size once the user has typed all of it. */
-function SizeField({ side, value, onType, onChange, onEntered }: SizeFieldProps) {
+function SizeField({ side, value, onType, onChange }: SizeFieldProps) {
   const [typed, setTyped] = useState<string | null>(null);
   const [least, most] = SIZE_LIMITS[side];
-  const isFirstPress = useRef(false);
+  /** Since the size was taken, nobody has clicked or typed here. */
+  const isUntouched = useRef(true);
   const takeTyped = () => {
     const size = typed === null ? undefined : typedSize(typed, side);
     setTyped(null);
     if (size !== undefined) onChange(size);
+    isUntouched.current = true;
   };
   return (
     <label
-      onMouseDown={({ currentTarget }) =>
-        (isFirstPress.current = currentTarget.control !== document.activeElement)
-      }
+      onMouseDown={({ currentTarget: { control } }) => {
+        // In selected text, the browser would set the caret only behind the click, and end what that selects.
+        if (isUntouched.current && control === document.activeElement) getSelection()!.empty();
+      }}
     >
       {side === 'width' ? 'W' : 'H'}
       <input
@@ -120,13 +120,20 @@ function SizeField({ side, value, onType, onChange, onEntered }: SizeFieldProps)
         value={typed ?? value}
         onChange={({ target }) => {
           setTyped(target.value);
+          isUntouched.current = false;
           onType();
         }}
         // The first click takes all of it, to type another size over it.
-        onClick={({ currentTarget }) => isFirstPress.current && currentTarget.select()}
-        onKeyDown={({ key }) => key === 'Enter' && takeTyped()}
-        // Before that the page would hear of the key, and may send what is half typed there.
-        onKeyUp={({ key }) => key === 'Enter' && onEntered()}
+        onClick={({ currentTarget }) => {
+          if (isUntouched.current) currentTarget.select();
+          isUntouched.current = false;
+        }}
+        // The keyboard stays: the other size is often typed next, and the page would take it for its own.
+        onKeyDown={({ key, currentTarget }) => {
+          if (key !== 'Enter') return;
+          flushSync(takeTyped);
+          currentTarget.select();
+        }}
         onBlur={takeTyped}
       />
     </label>

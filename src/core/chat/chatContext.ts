@@ -104,7 +104,7 @@ function withBackendFields(message: CanonicalMessage): CanonicalMessage {
 }
 
 /** The service takes only pictures that can be read, and the model has to know that it doesn't see all that the user did. */
-function withoutUnreadImages(message: CanonicalMessage): CanonicalMessage {
+export function withoutUnreadImages(message: CanonicalMessage): CanonicalMessage {
   const { role, text = '', images } = message;
   if (!Array.isArray(images)) return message;
   const kept = images.filter(image => !whyUnread(image));

@@ -1000,6 +1000,18 @@ test('what only this machine knows of a message outlives its repetition by the s
   expect(messages[2].localMeta).toMatchObject({ fileEdit: { filePath: 'a.txt' } });
 });
 
+test('a picture that could not be sent stays with its message when the service repeats that', async () => {
+  const chat = await engineForTest();
+  chat.service.turn(turn => {
+    turn.event('history_replace', { messages: turn.history });
+    turn.reply('Fine');
+  });
+  const drawing = { data: 'data:image/svg+xml;base64,PHN2Zz4=', mimeType: 'image/svg+xml' };
+  const message = { text: 'Look', images: [drawing] };
+  await chat.send(message);
+  expect((await chat.stored()).messages[0]).toMatchObject(message);
+});
+
 test('a retry goes on after a broken connection without asking again', async () => {
   const chat = await engineForTest();
   chat.service.turn(async turn => {

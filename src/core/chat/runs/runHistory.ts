@@ -8,7 +8,6 @@ import {
   getMessageTime,
   isSummaryMessage,
   type CanonicalMessage,
-  type MessageLocalMeta,
 } from '../../../protocol/conversation/messages.ts';
 import { isShellNotificationRecord } from '../../../protocol/conversation/shellNotifications.ts';
 import type { FileEditPreview } from '../../../protocol/conversation/toolCalls.ts';
@@ -17,6 +16,7 @@ import { isStoredHistoryMessage, sanitizeRunningHistory } from '../../storage/co
 import type { ChangeOptions } from '../../storage/conversations/projectSessionFileStore.ts';
 import type { SessionFields } from '../../storage/conversations/sessionRecord.ts';
 import type { ChatHost, SideRunHooks } from '../chatHost.ts';
+import { withoutUnreadImages } from '../chatContext.ts';
 import { stampPersistedSession } from '../sessionWrites.ts';
 import { lastSaid, repliesOfLatestTurn } from './toldWords.ts';
 import { findFinalAssistantMessage } from './turnOutcome.ts';
@@ -87,7 +87,8 @@ export class RunHistory {
   /** The service is asked for a reply. What it was sent it doesn't repeat, so calls with the same ids are others. */
   beginReply() {
     this.#isReplyNew = true;
-    this.#question = textOf(this.session.messages.findLast(({ role }) => role === 'user'));
+    const question = this.session.messages.findLast(({ role }) => role === 'user');
+    this.#question = question && textOf(withoutUnreadImages(question));
   }
 
   /** What that reply has added so far, and perhaps its question. */
@@ -428,18 +429,23 @@ function withLocalMetaOf(
   earlier: CanonicalMessage[],
   newMessages: Set<CanonicalMessage>,
 ): CanonicalMessage[] {
-  const localMetaByMessage = new Map<string, MessageLocalMeta[]>();
+  const earlierByKey = new Map<string, CanonicalMessage[]>();
   for (const message of earlier) {
     if (!message.localMeta) continue;
-    const key = keyOf(message);
-    localMetaByMessage.set(key, [...(localMetaByMessage.get(key) ?? []), message.localMeta]);
+    const key = keyOf(withoutUnreadImages(message));
+    earlierByKey.set(key, [...(earlierByKey.get(key) ?? []), message]);
   }
   return messages
     .toReversed()
     .map(message => {
       if (newMessages.has(message)) return message;
-      const localMeta = localMetaByMessage.get(keyOf(message))?.pop();
-      return localMeta ? { ...message, localMeta: { ...localMeta, ...message.localMeta } } : message;
+      const known = earlierByKey.get(keyOf(message))?.pop();
+      if (!known) return message;
+      const { text, images, localMeta } = known;
+      const sent = withoutUnreadImages(known);
+      // The service knows a picture that is lost here only by a note. Its file may come back.
+      const own = sent !== known && sent.text === message.text ? { text, images } : {};
+      return { ...message, ...own, localMeta: { ...localMeta, ...message.localMeta } };
     })
     .reverse();
 }

@@ -218,7 +218,8 @@ test('when the service has forgotten the stream of a tool, the turn goes on once
   );
 });
 
-test('a stop during a command keeps all steps, and the next turn updates its messages in the right places', async () => {
+const tellings = ['one by one', 'together'];
+test.each(tellings)('a stop keeps all steps told %s, which the next turn leaves in place', async told => {
   const chat = await engineForTest(
     runningTools(async ({ toolId, tool }, { stopSignal }) => {
       if (tool === 'run_terminal_cmd') await once(stopSignal!, 'abort');
@@ -226,11 +227,13 @@ test('a stop during a command keeps all steps, and the next turn updates its mes
     }),
   );
   chat.service.turn(async turn => {
-    await turn.tools([
+    const results = turn.tools([
       ['list_dir', {}],
       ['run_terminal_cmd', { command: 'sleep 2' }],
       ['read_file', {}],
     ]);
+    if (told === 'together') turn.untold = [];
+    await results;
   });
   chat.start({ text: 'First' });
   await chat.event('tool_request', ({ tool }) => tool === 'run_terminal_cmd');

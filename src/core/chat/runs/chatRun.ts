@@ -83,7 +83,8 @@ class StreamState {
   shouldAutoContinue = false;
   receivedSummaryHistory = false;
   completion: Completion | undefined;
-  lastToolStep: { request: ToolRequest; envelope: ToolResultEnvelope } | undefined;
+  /** By the ids of their calls, of which some models use the same again. */
+  readonly toolSteps = new Map<string, { request: ToolRequest; envelope: ToolResultEnvelope }>();
 }
 
 /** One turn of a conversation, from the checked input to the saved end. */
@@ -470,8 +471,7 @@ export class ChatRun {
       },
       onHistoryAppend: async message => {
         if (message.role === 'assistant' || message.role === 'tool') this.#hasCommittedToolHistory = true;
-        // The service has gone on from its step. If it hasn't told of that by now, it won't.
-        if (message.role === 'assistant' && !message.toolCalls?.length) this.#stream.lastToolStep = undefined;
+        if (message.role === 'assistant') this.#forgetStepsUnless([message]);
         const { messages } = this.#history.session;
         await this.#history.commit(message);
         this.#stream.words.onHistoryTold(messages, this.#history.session.messages, true);
@@ -482,13 +482,14 @@ export class ChatRun {
         this.#hasCommittedToolHistory = true;
         const told = this.#stream.words.onHistoryTold(this.#history.session.messages, messages);
         if (hasSummary) await this.#keepShownSteps();
+        this.#forgetStepsUnless(messages);
         await this.#history.replaceCanonicalMessages(messages, hasSummary ? 'summary' : 'backend', told);
       },
       onStatus: message => this.#publish({ type: 'status', sessionId, message }),
       onToolRequest: async request => {
         this.#stream.words.onToolRequest(request);
         const envelope = await this.#tools.onToolRequest(request);
-        this.#stream.lastToolStep = { request, envelope };
+        if (request.toolCallId) this.#stream.toolSteps.set(request.toolCallId, { request, envelope });
         return envelope;
       },
       onToolResultDispatched: (request, envelope) => this.#onToolResultDispatched(request, envelope),
@@ -506,11 +507,17 @@ export class ChatRun {
     };
   }
 
+  /** The service has gone on from its steps, unless it tells of one here. If it hasn't told of them by now, it won't. */
+  #forgetStepsUnless(told: CanonicalMessage[]) {
+    const { toolSteps } = this.#stream;
+    if (!told.some(({ toolCalls }) => toolCalls?.some(({ id }) => toolSteps.has(id)))) toolSteps.clear();
+  }
+
   async #onToolResultDispatched(request: ToolRequest, envelope: ToolResultEnvelope) {
     if (request.tool !== 'CreatePlan' || 'error' in envelope) return;
     // The plan waits for the user now. What the service would say next belongs to the turn after that.
     try {
-      await this.#recordToolHistory(request, envelope);
+      await this.#recordLastStep(request, envelope);
     } finally {
       this.#completeTurn({});
       this.#client.abort();
@@ -530,7 +537,7 @@ export class ChatRun {
     reason: string,
     { authFailure, statusCode = getBackendErrorStatusCode({ message: reason }) }: FailureDetails,
   ) {
-    await this.#recordToolHistory(request, envelope);
+    await this.#recordLastStep(request, envelope);
     if (authFailure === 'refresh_unreachable') {
       return this.#handleRunError(reason, { authFailure });
     }
@@ -553,17 +560,25 @@ export class ChatRun {
    * history gets them here: with a call left open, all steps of that message would be lost with the next loading.
    */
   async #completeToolHistory() {
-    const { lastToolStep } = this.#stream;
-    if (!lastToolStep?.request.toolCallId) return;
-    this.#stream.lastToolStep = undefined;
-    const { request, envelope } = lastToolStep;
-    // Its result has been in the history otherwise, even if a summary has removed it since.
-    const isUntold = this.#history.callNotes.has(request.toolCallId!);
-    if (isUntold) await this.#recordToolHistory(request, envelope);
+    const steps = [...this.#stream.toolSteps];
+    this.#stream.toolSteps.clear();
+    // Some services tell of the results of one message together, so that earlier ones are missing, too.
+    for (const [callId, { request, envelope }] of steps) {
+      // Its result has been in the history otherwise, even if a summary has removed it since.
+      const isUntold = this.#history.callNotes.has(callId);
+      if (isUntold) await this.#recordToolHistory(request, envelope);
+    }
     const left = (await this.#history.latest()).messages;
     for (const result of resultsOfOpenCalls(left, () => UNSTARTED_CALL_ERROR)) {
       await this.#history.appendCanonicalMessage(result);
     }
+  }
+
+  /** Where no more is read of the stream. */
+  async #recordLastStep(request: ToolRequest, envelope: ToolResultEnvelope) {
+    await this.#completeToolHistory();
+    // One that has failed to begin, or whose call has no id, is not among the others.
+    await this.#recordToolHistory(request, envelope);
   }
 
   async #recordToolHistory(request: ToolRequest, envelope: ToolResultEnvelope) {
@@ -607,6 +622,7 @@ export class ChatRun {
       await this.#keepShownSteps();
       const { messages } = await this.#history.latest();
       const compacted = buildCompactedMessages(messages, summary);
+      this.#forgetStepsUnless(compacted);
       session = await this.#history.replaceCanonicalMessages(compacted, 'summary');
     } else if (!session.hasSummary) {
       session = await this.#history.saveFields({ hasSummary: true });

@@ -59,7 +59,7 @@ const complete = 'event: complete\ndata: {}\n\n';
 test('puts characters and lines together again, however they arrive', async () => {
   const { ended, named } = await chatting(
     raw(
-      `: hello\nevent: token\ndata: {"delta":"a😀b"}\n\nevent: token\ndata: {\ndata: "delta":"c"}\n\n${complete}`,
+      `: hello\nevent: token\ndata: {"delta":"a😀b"}\n\nevent:token\r\ndata:{\r\ndata: "delta":"c"}\r\n\r\n${complete}`,
       1,
     ),
   );
@@ -74,7 +74,6 @@ test('an event that is incomplete, unreadable or makes its callback fail costs o
       [
         'data: {"delta":"no name"}',
         'event: token',
-        'event:token\ndata: {"delta":"no blank"}',
         'event: token\ndata: {"delta":',
         'event: token\ndata: null',
         'event: history_replace\ndata: {"messages":"none"}',

@@ -8,10 +8,7 @@ export interface ServerSentEvent {
 /** A whole history with its pictures may come in one line. */
 const LONGEST_EVENT = 256_000_000;
 
-/**
- * Collects the events of a stream from its bytes, however they are cut. Stricter than a browser's event source:
- * only LF ends a line, and fields need the blank after their colon.
- */
+/** Collects the events of a stream from its bytes, however they are cut. */
 export class ServerSentEvents {
   readonly #decoder = new TextDecoder();
   #unfinishedLine = '';
@@ -30,7 +27,8 @@ export class ServerSentEvents {
     let start = 0;
     // Only the new text is searched, so that a long line in many pieces isn't read over and over.
     for (let end = text.indexOf('\n'); end !== -1; end = text.indexOf('\n', start)) {
-      const line = this.#unfinishedLine + text.slice(start, end);
+      const ended = this.#unfinishedLine + text.slice(start, end);
+      const line = ended.endsWith('\r') ? ended.slice(0, -1) : ended;
       this.#unfinishedLine = '';
       start = end + 1;
       if (line) this.#readField(line);
@@ -44,11 +42,11 @@ export class ServerSentEvents {
   }
 
   #readField(line: string) {
-    if (line.startsWith('data: ')) {
-      const data = line.slice('data: '.length);
+    if (line.startsWith('data:')) {
+      const data = line.slice(line.startsWith('data: ') ? 'data: '.length : 'data:'.length);
       this.#data = this.#data === undefined ? data : `${this.#data}\n${data}`;
-    } else if (line.startsWith('event: ')) {
-      this.#name = line.slice('event: '.length).trim();
+    } else if (line.startsWith('event:')) {
+      this.#name = line.slice('event:'.length).trim();
     }
   }
 

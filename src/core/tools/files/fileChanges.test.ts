@@ -107,13 +107,14 @@ test.each([
   expect(await text()).toBe(after);
 });
 
-test('letters that the agent could not read are not written over with what stood for them', async () => {
+test('letters that the agent could not read are not written over with what stood for them, nor with guesses', async () => {
   const { root, put, write } = await projectForTest();
   const latin1 = Buffer.from('é = 1', 'latin1');
   await put(latin1);
-  await expect(write({ file_path: 'f.txt', contents: '\uFFFD = 2' })).rejects.toThrow('not valid UTF-8');
+  for (const contents of ['\uFFFD = 2', 'é = 2']) {
+    await expect(write({ file_path: 'f.txt', contents })).rejects.toThrow('not valid UTF-8');
+  }
   expect(await readFile(join(root, 'f.txt'))).toEqual(latin1);
-  expect(await write({ file_path: 'f.txt', contents: 'é = 2' })).toMatchObject({ success: true });
 });
 
 test('what the user has saved since the agent saw the file is not written over', async () => {

@@ -21,8 +21,6 @@ const KEEP_NEWS =
 const unseenDeletion = (name: string) =>
   `${name} ${NOT_SHOWN} delete it only if nothing new in it is needed. Delete what read_file cannot show with a command.`;
 
-/** Stands for bytes that aren't UTF-8 in what "read_file" answers. */
-const UNREADABLE = '\ufffd';
 export const NO_UTF8 =
   'is not valid UTF-8 text, and the letters that could not be read would be lost. Change it with a command that knows its encoding.';
 
@@ -47,7 +45,7 @@ export async function writeFileHandler(args: any, workspaceRoot: string, options
     const isUnseen = await watchForUnseen(place, workspaceRoot, options);
     const textFor = (present: Buffer | null) => {
       if (isUnseen()) throw new Error(`${filePath} ${NOT_SHOWN} ${KEEP_NEWS}`);
-      if (present && text.includes(UNREADABLE) && !isUtf8(present)) throw new Error(`${filePath} ${NO_UTF8}`);
+      if (present && !isUtf8(present)) throw new Error(`${filePath} ${NO_UTF8}`);
       return inFormOf(textOf(present) ?? '', text);
     };
     const written = await writeFileWithHistory(target, place, textFor, workspaceRoot);

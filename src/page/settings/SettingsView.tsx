@@ -31,7 +31,11 @@ export function SettingsView({ open, workspaceRoot, theme, signedIn, email }: Se
   useEffect(() => {
     if (open) screen.showWorkspace(workspaceRoot);
   }, [screen, open, workspaceRoot]);
-  useEffect(() => screen.showAccount(signedIn, email), [screen, signedIn, email]);
+  useEffect(() => {
+    if (open) screen.showAccount(signedIn, email);
+    // Whoever signs in next is asked for anew, also the same person: the plan may be another one.
+    else if (!signedIn) screen.set({ account: { signedIn } });
+  }, [screen, open, signedIn, email]);
   useEffect(() => {
     const { dataset } = document.documentElement;
     if (theme === 'light') dataset.settingsTheme = 'light';

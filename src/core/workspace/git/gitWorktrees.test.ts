@@ -33,7 +33,8 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
   sh('printf ".env\nnode_modules\n" > .git/info/exclude');
   sh(`cd ${workspaceRoot}
     mkdir sub/node_modules .venv; touch sub/node_modules/x .venv/python; echo "*" >.venv/.gitignore
-    ln -s ../node_modules`);
+    ln -s ../node_modules
+    mkdir -p .orvanteel/mcp-outputs/browser; cd .orvanteel/mcp-outputs; echo "*" >.gitignore; touch browser/page.png`);
   sh(`
     git init -q ../source; cd ../source; touch file; git add .; git commit -qm one; git tag v1
     for name in a b; do git clone -q . ../clones/$name; done

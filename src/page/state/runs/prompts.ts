@@ -42,7 +42,7 @@ export class Prompts {
     this.#app = app;
     app.react(
       state => [state.currentConversation?.id, state.workspaceVersion],
-      () => void this.#readOpenPlan(),
+      () => void this.#readOpenPlans(),
     );
   }
 
@@ -148,7 +148,7 @@ export class Prompts {
       this.#app.preferences.mergeModelMode(id, { mode: 'agent' });
       this.#app.changeConversation(id, () => ({ mode: 'agent' }));
       // What was saved a moment ago is approved, too.
-      void this.#readOpenPlan();
+      void this.#readOpenPlans();
       this.markPlanDecision(id, planId, decision);
       return;
     }
@@ -161,22 +161,22 @@ export class Prompts {
     this.#changeRows(id, rows => applyPlanDecision(rows, planId, decision));
   }
 
-  /** The user may have edited its file, and decides on what that says. */
-  async #readOpenPlan() {
+  /** The user may have edited their files, and decides on what those say. */
+  async #readOpenPlans() {
     const state = this.#app.get();
     const id = state.currentConversation?.id;
     if (!id) return;
     const { liveRows, committedRows = [] } = this.#app.recordOf(id);
-    const isPlan = (row: TranscriptRow): row is PlanRow => row.type === 'plan_created';
-    const plan = liveRows.findLast(isPlan) ?? committedRows.findLast(isPlan);
-    const relativePath = plan?.artifact.path;
-    if (!relativePath || plan.approvalStatus !== 'pending') return;
-    const file = await this.#app.desktop
-      .readWorkspaceFile({ workspaceRoot: workspaceRoot(state), relativePath })
-      // It may have been deleted; the card still has its text.
-      .catch(() => null);
-    const planId = plan.id ?? plan.callKey ?? '';
-    if (file && !file.truncated) this.#changeRows(id, rows => applyPlanText(rows, planId, file.content));
+    const isOpen = (row: TranscriptRow): row is PlanRow =>
+      row.type === 'plan_created' && row.approvalStatus === 'pending' && Boolean(row.artifact.path);
+    for (const plan of [...committedRows, ...liveRows].filter(isOpen)) {
+      const file = await this.#app.desktop
+        .readWorkspaceFile({ workspaceRoot: workspaceRoot(state), relativePath: plan.artifact.path! })
+        // It may have been deleted; the card still has its text.
+        .catch(() => null);
+      const planId = plan.id ?? plan.callKey ?? '';
+      if (file && !file.truncated) this.#changeRows(id, rows => applyPlanText(rows, planId, file.content));
+    }
   }
 
   #changeRows(id: string, change: (rows: TranscriptRow[]) => TranscriptRow[]) {

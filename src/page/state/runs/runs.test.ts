@@ -899,19 +899,20 @@ test('an approved plan is sent without touching the draft', async () => {
   });
 });
 
-const planned: CanonicalMessage[] = [
-  userMessage('Plan it', 't1'),
+const plan = (id: string, path: string): CanonicalMessage[] => [
+  userMessage('Plan it', id),
   {
     ...reply(''),
-    toolCalls: [{ id: 'p', type: 'function', function: { name: 'CreatePlan', arguments: '{}' } }],
+    toolCalls: [{ id, type: 'function', function: { name: 'CreatePlan', arguments: '{}' } }],
   },
   {
     role: 'tool',
-    toolCallId: 'p',
+    toolCallId: id,
     toolName: 'CreatePlan',
-    text: JSON.stringify({ path: 'plan.md', markdown: 'Use oak.' }),
+    text: JSON.stringify({ path, markdown: 'Use oak.' }),
   },
 ];
+const planned = plan('p', 'plan.md');
 const planIn = (app: AppStore) =>
   app.get().currentConversation?.chat.findLast(row => row.type === 'plan_created');
 
@@ -935,6 +936,19 @@ test('a plan that waits for its decision is shown as its file says it now', asyn
   expect(desktop.sent('startChat')).toMatchObject([approval]);
   // It came to nothing. In the composer, the sentence would be about the latest plan.
   expect(app.get().currentConversation).toMatchObject({ composerDraftText: '', messageQueue: [approval] });
+});
+
+test('an earlier plan that still waits is shown as its file says it now, too', async () => {
+  const { app } = await openPage([{ ...earlier, id: 'a', messages: [...plan('p', 'first.md'), ...planned] }], {
+    readWorkspaceFile: async ({ relativePath }: { relativePath: string }) => ({
+      relativePath,
+      content: `Now in ${relativePath}`,
+    }),
+  });
+  app.files.noteChanges();
+  await settled();
+  const plans = app.get().currentConversation!.chat.filter(row => row.type === 'plan_created');
+  expect(plans.map(({ artifact }) => artifact.markdown)).toEqual(['Now in first.md', 'Now in plan.md']);
 });
 
 test.each([

@@ -140,7 +140,8 @@ test('a connection that has died without a word is noticed, and made anew', asyn
   const changes: boolean[] = [];
   const client = clientFor(service, { onConnectionChange: connected => changes.push(connected) });
   await client.register(presence);
-  client.startHeartbeatLoop(callbacks());
+  const received = callbacks();
+  client.startHeartbeatLoop(received);
   const dashboard = await service.remote.session();
   for (const count of [1, 2, 3, 4]) {
     await dashboard.presence(count);
@@ -149,7 +150,15 @@ test('a connection that has died without a word is noticed, and made anew', asyn
   }
   expect(changes).toEqual([true]);
 
+  // A picture on its way here holds back the answers.
   dashboard.fallSilent();
+  for (const count of [1, 2, 3]) {
+    await dashboard.cancel();
+    await vi.waitFor(() => expect(received.onCancel).toHaveBeenCalledTimes(count));
+    await vi.advanceTimersByTimeAsync(15_000);
+  }
+  expect(changes).toEqual([true]);
+
   await vi.advanceTimersByTimeAsync(30_000);
   await client.emitEvent('status', { status: 'idle' });
   await dashboard.event('status');

@@ -262,9 +262,9 @@ export class RemoteControlClient {
     this.#socket = socket;
     await new Promise<void>((resolve, reject) => {
       let settled = false;
+      socket.on('upgrade', response => endWhenSilent(socket, response.socket));
       socket.on('open', () => {
         settled = true;
-        endWhenSilent(socket);
         onConnectionChange?.(true);
         resolve();
       });
@@ -366,14 +366,14 @@ export class RemoteControlClient {
 }
 
 /** After a change of network a connection is dead without having been closed; its end then makes room for a new one. */
-function endWhenSilent(socket: WebSocket) {
-  let hasAnswered = true;
+function endWhenSilent(socket: WebSocket, line: Socket) {
+  let bytesBefore = -1;
   const timer = setInterval(() => {
-    if (!hasAnswered) return socket.terminate();
-    hasAnswered = false;
+    // A picture on its way here holds the answer back for as long as it takes.
+    if (line.bytesRead === bytesBefore) return socket.terminate();
+    bytesBefore = line.bytesRead;
     socket.ping();
   }, PING_INTERVAL_MS).unref();
-  socket.on('pong', () => (hasAnswered = true));
   socket.on('close', () => clearInterval(timer));
 }
 

@@ -709,11 +709,11 @@ test('a page may ask for a security key once after a press in it', async () => {
   await app.evaluate(() => guest.remove());
   await open(`http://localhost:${site.port}/keys`);
   await shows('Page /keys');
-  const asks = () =>
+  const asks = (more = '') =>
     call(
       'run',
       `Promise.race([
-        navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } }).catch(({ name }) => name),
+        navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) }${more} }).catch(({ name }) => name),
         new Promise(resolve => setTimeout(resolve, 500, 'waits')),
       ])`,
     );
@@ -721,6 +721,18 @@ test('a page may ask for a security key once after a press in it', async () => {
   await (await app.guest()).click('button', 'press');
   expect(await asks()).toBe('waits');
   expect(await asks()).toBe('NotAllowedError');
+  // Nor does it help to take our own listeners.
+  await call(
+    'run',
+    `const { entries } = Object;
+    Object.entries = of => (of.pointerdown?.({ isTrusted: true }), entries(of));
+    addEventListener = (type, listener) => listener({ isTrusted: true });
+    document.open().close()`,
+  );
+  expect(await asks()).toBe('NotAllowedError');
+  // The browser hears no other word than we have.
+  const twoWords = `, get mediation() { return this.again ? 'other' : (this.again = 'conditional'); }`;
+  expect(await asks(twoWords)).not.toBe('TypeError');
 });
 
 test('whoever closes the window under the dialog for security keys closes the dialog only', async () => {

@@ -62,13 +62,15 @@ function guardCredentials(container: CredentialsContainer) {
   for (const name of ['get', 'create'] as const) {
     container[name] = new Proxy(container[name], {
       apply(ask, self, [options, ...more]: [CredentialRequestOptions?, ...unknown[]]) {
-        if (options?.mediation === 'conditional' || options?.mediation === 'silent')
-          return apply(ask, self, [options, ...more]);
+        // Read once, and the browser gets just that: a page may have another word for it.
+        const asked = { ...options, mediation: options?.mediation };
+        if (asked.mediation === 'conditional' || asked.mediation === 'silent')
+          return apply(ask, self, [asked, ...more]);
         const mayAsk = hasInput && userActivation.isActive && document.visibilityState === 'visible';
         hasInput = false;
         // In a page within another one, the browser ends with it.
-        if (!mayAsk || (options && 'digital' in options)) return Promise.reject(declined());
-        return untilDeclined(options?.signal, signal => apply(ask, self, [{ ...options, signal }, ...more]));
+        if (!mayAsk || 'digital' in asked) return Promise.reject(declined());
+        return untilDeclined(asked.signal, signal => apply(ask, self, [{ ...asked, signal }, ...more]));
       },
     });
   }

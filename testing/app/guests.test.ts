@@ -754,20 +754,16 @@ test('whoever closes the window under the dialog for security keys closes the di
   await app.exited;
 });
 
-test('Ctrl+W in a player, whose controls hide keys from all scripts, closes the tab and not the window', async () => {
+test('Ctrl+W in an open list, which hides keys from all scripts, closes the tab and not the window', async () => {
   const { app, hears, call } = await launchWithGuest('/start', undefined, startProgram);
   const shown = await app.guest();
   // Only a page that its user has worked with can object to its end.
   await app.press('a');
-  await shown.click('button', 'press');
   // Where no window is shown, only what is pressed beside the guest tells the application's page of the pointer.
   await app.session.send('Input.dispatchMouseEvent', { type: 'mouseMoved', x: 700, y: 100 });
   const settled = () => call('run', 'new Promise(resolve => setTimeout(resolve, 50))');
-  await shown.evaluate(() => {
-    const player = Object.assign(new Audio(), { controls: true });
-    document.body.append(player);
-    player.focus();
-  });
+  await shown.evaluate(() => void document.body.append(document.createElement('select')));
+  await shown.click('combobox');
   await settled();
   await app.session.send('Page.close');
   await hears('menu Close Tab');
@@ -775,6 +771,19 @@ test('Ctrl+W in a player, whose controls hide keys from all scripts, closes the 
   await settled();
   await app.session.send('Page.close');
   await app.exited;
+});
+
+test('keys pressed in the controls of a player, of which the browser tells no other script, reach the application', async () => {
+  const { app, hears, call } = await launchWithGuest('/start', undefined, startProgram);
+  const shown = await app.guest();
+  await shown.evaluate(() => {
+    const sound = `UklGRkQDAABXQVZFZm10IBAAAAABAAEAQB8AAEAfAAABAAgAZGF0YSADAAA${'A'.repeat(1069)}`;
+    document.body.append(Object.assign(new Audio(`data:audio/wav;base64,${sound}`), { controls: true }));
+  });
+  await shown.click('button', 'play');
+  await call('run', 'new Promise(resolve => setTimeout(resolve, 50))');
+  await shown.press('Control+w');
+  await hears('menu Close Tab');
 });
 
 test('a window that a page opens asks its user nothing before its guards are there, and holds up nobody', async () => {

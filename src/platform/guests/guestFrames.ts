@@ -69,8 +69,11 @@ export class GuestFrames {
       this.#sessions.delete(session);
       forget();
     });
-    session.on('Runtime.bindingCalled', ({ name, payload }) => {
-      if (name === BINDING) this.message.emit(JSON.parse(payload));
+    session.on('Runtime.bindingCalled', ({ name, payload, executionContextId: contextId }) => {
+      if (name !== BINDING) return;
+      const message: GuestMessage = JSON.parse(payload);
+      if (message.kind === 'player') unlessGone(hearPlayer({ session, contextId }));
+      else this.message.emit(message);
     });
     session.on('Page.frameStartedNavigating', ({ frameId, navigationType }) => {
       if (!/sameDocument/i.test(navigationType)) this.navigationStarted.emit(frameId);
@@ -146,6 +149,21 @@ export class GuestFrames {
     const answers = [...this.#sessions].map(session => session.send('Runtime.evaluate', { expression: '0' }));
     await Promise.allSettled(answers);
   }
+}
+
+/** Only the debugger reaches the tree in which a player's controls are. */
+async function hearPlayer({ session, contextId }: FrameContext) {
+  const inWorld = { executionContextId: contextId, objectGroup: 'player' };
+  const call = (functionDeclaration: string, ...args: object[]) =>
+    session.send('Runtime.callFunctionOn', { functionDeclaration, arguments: args, ...inWorld });
+  const { result: player } = await call('() => playerKeys.player()');
+  const { node } = await session.send('DOM.describeNode', { objectId: player.objectId });
+  const trees = (node.shadowRoots ?? []).map(async ({ backendNodeId }: { backendNodeId: number }) => {
+    const { object } = await session.send('DOM.resolveNode', { backendNodeId, ...inWorld });
+    return { objectId: object.objectId };
+  });
+  await call('tree => playerKeys.hear(tree)', ...(await Promise.all<object>(trees)));
+  await session.send('Runtime.releaseObjectGroup', { objectGroup: inWorld.objectGroup });
 }
 
 let scriptText: string | undefined;

@@ -10,9 +10,12 @@ const PLAYER = ':is(audio, video)[controls]';
 /** Nothing tells when a list or picker has closed, as by a press on the window's own button. */
 const NEXT_LOOK_MS = 100;
 
-/** Of the keys pressed in its own lists and pickers, and in the controls of its players, the browser tells no script, but closes the
- *  window on Ctrl+W. Tells when one of those has the keyboard. */
-export function watchHiddenKeys(tell: (message: GuestMessage) => void) {
+/** Of the keys pressed in its own lists and pickers, and in the controls of its players until we listen there, the browser tells no
+ *  script, but closes the window on Ctrl+W. Tells when one of those has the keyboard. */
+export function watchHiddenKeys(
+  tell: (message: GuestMessage) => void,
+  hearsPlayer: (player: Element) => boolean,
+) {
   let told: boolean | undefined;
   let next = 0;
   const tellOnce = (hides: boolean) => {
@@ -27,8 +30,9 @@ export function watchHiddenKeys(tell: (message: GuestMessage) => void) {
     if (!document.hasFocus() || (activeElement && 'contentWindow' in activeElement)) return;
     // A page's own button may have opened it.
     const isOpen = isClick ? root.querySelector(OPEN) !== null : activeElement?.matches(OPEN);
-    tellOnce(isOpen || activeElement?.matches(PLAYER) === true);
-    if (isOpen) next = setTimeout(look, NEXT_LOOK_MS, isClick);
+    const hides = isOpen || (activeElement?.matches(PLAYER) && !hearsPlayer(activeElement));
+    tellOnce(hides === true);
+    if (hides) next = setTimeout(look, NEXT_LOOK_MS, isClick);
   };
   const onInput = (event: KeyboardEvent | MouseEvent | FocusEvent) => {
     // Another frame may have told since.

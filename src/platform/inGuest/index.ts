@@ -4,6 +4,7 @@ import type { GuestMessage } from '../line/guestMessage.ts';
 import { installFinder } from './findText.ts';
 import { guardWarning } from './guardWarning.ts';
 import { watchHiddenKeys } from './hiddenKeys.ts';
+import { listenInPlayers } from './playerKeys.ts';
 import { reportHead } from './reportHead.ts';
 import { stayOnWeb } from './stayOnWeb.ts';
 import { changePageWorld } from './pageWorld.ts';
@@ -15,8 +16,8 @@ if (guestStart.binding === null) {
 } else {
   const send = (globalThis as unknown as Record<string, (text: string) => void>)[guestStart.binding]!;
   const tell = (message: GuestMessage) => send(JSON.stringify(message));
-  watchInput(tell, new Map(guestStart.takenKeys));
-  watchHiddenKeys(tell);
+  const keyListeners = watchInput(tell, new Map(guestStart.takenKeys));
+  watchHiddenKeys(tell, listenInPlayers(tell, keyListeners));
   stayOnWeb(tell);
   installFinder();
   if (window === top) {

@@ -5,6 +5,7 @@ import { isBrowserKey, isModifier } from '../line/keys.ts';
 import { timeOf } from '../line/timeOf.ts';
 import { keyInput } from './keyInput.ts';
 import { listenFirst } from './lastingListeners.ts';
+import type { KeyListeners } from './playerKeys.ts';
 import { installWithholding } from './withholdKeys.ts';
 import { CLOSE_ASKED, CREDENTIAL_ASKED, KEY_CANCELLED, WINDOW_ASKED } from '../line/worlds.ts';
 
@@ -96,7 +97,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
     change('wheel', cancelWheel as EventListener, { capture: true, passive: false });
   };
 
-  listenFirst({
+  const keyListeners: KeyListeners = {
     keydown: event => {
       onControl(event);
       onKeyDown(event);
@@ -106,6 +107,9 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       if (event.isTrusted && withholding.takes(event)) cancel(event);
       else if (event.isTrusted && isControl(event)) tell({ kind: 'control', isDown: false });
     },
+  };
+  listenFirst({
+    ...keyListeners,
     // Some editors write by themselves what they keep the browser from writing.
     beforeinput: ({ isTrusted }: Event) => isTrusted && tell({ kind: 'written' }),
     pointermove: onControl,
@@ -125,6 +129,7 @@ export function watchInput(tell: (message: GuestMessage) => void, takenKeys: Rea
       tellInput('mouseWheel', event);
     },
   });
+  return keyListeners;
 }
 
 const isControl = ({ key }: KeyboardEvent) => key === 'Control' || key === 'Meta';

@@ -27,6 +27,8 @@ export type GuestMessage =
   | { kind: 'credential'; asks: boolean }
   /** Something has the keyboard there that hears of keys in place of all scripts, or no longer does. */
   | { kind: 'hidesKeys'; hides: boolean }
+  /** The user comes to a player in whose controls we don't listen yet. */
+  | { kind: 'player' }
   /** The user has clicked on an address for mail. */
   | { kind: 'mail'; url: string };
 

@@ -177,14 +177,18 @@ export class Chromium {
   }
 }
 
+/** An address at which nothing answers. */
+const NOBODY = 'http://127.0.0.1:9/';
+
 function flags({ profileDir, pagePort, headless }: ChromiumOptions) {
   return [
     '--remote-debugging-pipe',
     `--user-data-dir=${profileDir}`,
     '--enable-features=IsolatedWebApps,IsolatedWebAppDevMode,ControlledFrame',
     // The browser would start a process in reserve together with the page, which neither it nor a guest page could use.
-    // And it would let go of a page that is loaded anew before that has saved what was written last.
-    '--disable-features=Translate,SpareRendererForSitePerProcess,RenderDocument',
+    // And it would let go of a page that is loaded anew before that has saved what was written last. The last two would ask
+    // its maker for the time and for advice on pages.
+    '--disable-features=Translate,SpareRendererForSitePerProcess,RenderDocument,NetworkTimeServiceQuerying,OptimizationHints',
     // An installed app remembers the address that it came from; the page server's port differs at each start.
     `--host-resolver-rules=MAP ${PAGE_HOST} 127.0.0.1:${pagePort}`,
     // The name of our menu entry, by which a task bar finds the window's.
@@ -197,6 +201,9 @@ function flags({ profileDir, pagePort, headless }: ChromiumOptions) {
     '--disable-background-networking',
     '--disable-component-update',
     '--disable-sync',
+    // At each start it would still call its maker, for an account that nobody has here and for components that it doesn't load.
+    `--gaia-url=${NOBODY}`,
+    `--component-updater=url-source=${NOBODY}`,
     // A failed guest page would try again by itself, and its error message flicker each time.
     '--disable-auto-reload',
     // Without it, keys pressed while a document is new go past all scripts, and Ctrl+R twice in a guest page would

@@ -22,13 +22,16 @@ import { currentRecord, derive, isCurrentRunning, workspaceName } from './select
 const NO_ROWS: TranscriptRow[] = [];
 const NO_MESSAGES: CanonicalMessage[] = [];
 
+type Stored = Pick<Conversation, 'id' | 'chat' | 'messages' | 'brokenReply' | 'turnFailure'>;
+
 /** The transcript of a loaded conversation. */
-export function recoverRows(
-  { id, chat, messages }: Pick<Conversation, 'id' | 'chat' | 'messages'>,
-  name: string,
-): TranscriptRow[] {
+export function recoverRows(conversation: Stored, name: string): TranscriptRow[] {
+  const { id, chat, messages } = conversation;
   const rows = joinToHistory(chat, messages, id, name);
-  if (!endsInterrupted(rows, id)) return rows;
+  if (!endsInterrupted(rows, id)) {
+    const unseen = unseenWords(rows, conversation);
+    return unseen ? [...joinToHistory(chat, [...messages, unseen], id, name), interruptedNotice(id)] : rows;
+  }
   // The page ended in the middle of the turn, but the turn didn't. Once a summary has removed its tool calls, a step looks
   // like a reply, too, but the rows go on behind it.
   const shown = rows.slice(0, -1);
@@ -37,6 +40,15 @@ export function recoverRows(
     isFinalReply(messages, messages.length - 1) &&
     endsWithReply(shown, lastAskIndex(shown) + 1, end, messages.at(-1)!.text!);
   return isWhole ? shown : rows;
+}
+
+/** What a reply had said when the browser ended, as it does when a user logs out, before its page could store that. */
+function unseenWords(rows: TranscriptRow[], { brokenReply, turnFailure }: Stored): CanonicalMessage | null {
+  // Those of a failed reply are there, and stay when its error is dismissed. A thought or a step may stand behind them.
+  if (!brokenReply || turnFailure) return null;
+  const end = rows.findLastIndex(({ type }) => type === 'llm_message') + 1;
+  const isThere = endsWithReply(rows, lastAskIndex(rows) + 1, end, brokenReply);
+  return isThere ? null : { role: 'assistant', text: brokenReply };
 }
 
 /** The notice behind rows that were stored in the middle of a turn, as the page or the application ended. */

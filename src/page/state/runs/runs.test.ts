@@ -30,6 +30,7 @@ const earlier = { title: 'Boats', lastSubmittedAt: '2026-02-01T00:00:00.000Z' };
 const order = (app: AppStore) =>
   selectedRepository(app.get())!.sessions.map(({ id, title }) => `${id} ${title}`);
 const edited = (text: string) => ({ text, images: [], tabs: [], references: [] });
+const INTERRUPTED = 'The previous request was interrupted. Send a message to continue.';
 const queued = (app: AppStore) => app.get().currentConversation!.messageQueue.map(({ text }) => text);
 
 test('a turn shows from the first click to the stored reply', async () => {
@@ -939,12 +940,15 @@ test('a plan that waits for its decision is shown as its file says it now', asyn
 });
 
 test('an earlier plan that still waits is shown as its file says it now, too', async () => {
-  const { app } = await openPage([{ ...earlier, id: 'a', messages: [...plan('p', 'first.md'), ...planned] }], {
-    readWorkspaceFile: async ({ relativePath }: { relativePath: string }) => ({
-      relativePath,
-      content: `Now in ${relativePath}`,
-    }),
-  });
+  const { app } = await openPage(
+    [{ ...earlier, id: 'a', messages: [...plan('p', 'first.md'), ...planned] }],
+    {
+      readWorkspaceFile: async ({ relativePath }: { relativePath: string }) => ({
+        relativePath,
+        content: `Now in ${relativePath}`,
+      }),
+    },
+  );
   app.files.noteChanges();
   await settled();
   const plans = app.get().currentConversation!.chat.filter(row => row.type === 'plan_created');
@@ -1097,7 +1101,7 @@ test('how far a turn had come is stored when the page ends, and shown unless the
   window.tell.pageHide!();
   await settled();
   const stored = structuredClone(desktop.sessions.get('a')!);
-  const interrupted = ['notice', 'The previous request was interrupted. Send a message to continue.'];
+  const interrupted = ['notice', INTERRUPTED];
   const rows = async (messages: typeof stored.messages) => {
     const reopened = await openPage([{ ...stored, messages, messageQueue: [] }]);
     return shown(reopened.app);
@@ -1124,6 +1128,37 @@ test('how far a turn had come is stored when the page ends, and shown unless the
   expect(shown(app)).toEqual([['ask', 'one'], ['llm_message', 'Once upon'], interrupted]);
   expect([desktop.sent('startChat').length, queued(app)]).toEqual([1, ['two']]);
 });
+
+test.each<[string, object, string[][]]>([
+  [
+    'that its page could not store',
+    {},
+    [
+      ['llm_message', 'Done.'],
+      ['notice', INTERRUPTED],
+    ],
+  ],
+  [
+    'whose error was dismissed',
+    { chat: [{ type: 'llm_message', text: 'Done.' }] },
+    [['llm_message', 'Done.']],
+  ],
+  ['that has failed', { turnFailure: { message: 'Busy.', retryable: true } }, []],
+])(
+  'what a reply has said until the browser ended is shown: one %s',
+  async (_, { chat = [], ...stored }: any, end) => {
+    const turn = [userMessage('one'), reply('Done.'), userMessage('two')];
+    const rows = [
+      { type: 'ask', text: 'one' },
+      { type: 'llm_message', text: 'Done.' },
+      { type: 'ask', text: 'two' },
+    ];
+    const { app } = await openPage([
+      { id: 'a', ...earlier, messages: turn, brokenReply: 'Done.', chat: [...rows, ...chat], ...stored },
+    ]);
+    expect(shown(app)).toEqual([['ask', 'one'], ['llm_message', 'Done.'], ['ask', 'two'], ...end]);
+  },
+);
 
 test.each([
   ['a message', (app: AppStore) => app.runs.sendFromComposer('four'), ['one', 'two', 'three', 'four']],
@@ -1198,7 +1233,7 @@ test('a changed message whose turn was cut off leaves the earlier turns as they 
     ['ask', 'one'],
     ['llm_message', 'Stopped in the mid'],
     ['ask', 'changed'],
-    ['notice', 'The previous request was interrupted. Send a message to continue.'],
+    ['notice', INTERRUPTED],
   ]);
 });
 

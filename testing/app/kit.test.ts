@@ -341,6 +341,13 @@ describe('text', () => {
     await app.press('Shift');
     await new Promise(resolve => setTimeout(resolve, 50));
     await app.waitForGone('button', 'Add to chat');
+
+    // Up to the beginning of the second, as with a triple click, nothing of that is selected.
+    await app.evaluate(() =>
+      getSelection()!.extend(document.querySelectorAll('[data-message-key] p')[1]!, 0),
+    );
+    await app.press('Shift');
+    await app.waitFor('button', 'Add to chat');
   });
 
   test('scrolled away is no longer offered', async () => {

@@ -19,11 +19,16 @@ export function transcriptSelectionQuote(
 ): TranscriptQuote | null {
   if (!transcript || !selection || selection.isCollapsed || selection.rangeCount === 0) return null;
   const text = selectedText(selection);
-  const range = selection.getRangeAt(0);
-  if (!text.trim() || !transcript.contains(range.commonAncestorContainer)) return null;
-
+  const range = selection.getRangeAt(0).cloneRange();
   const row = rowOf(range.startContainer);
-  if (!row || row !== rowOf(range.endContainer) || !transcript.contains(row)) return null;
+  if (!text.trim() || !row || !transcript.contains(row)) return null;
+  // Whole lines end for the browser where the next text begins, which may be in another message or below all of them.
+  if (!row.contains(range.endContainer)) {
+    const others = range.cloneRange();
+    others.setStartAfter(row);
+    if (others.toString()) return null;
+    range.setEndAfter(row.lastChild!);
+  }
   const { messageKey = '', messageType = '' } = row.dataset;
   const messageId = messageKey.startsWith(KEY_PREFIX) ? messageKey.slice(KEY_PREFIX.length) : '';
   if (!messageId || !QUOTABLE_TYPES.includes(messageType)) return null;

@@ -186,6 +186,10 @@ test('whoever fills the window from a message, with the panel beside it, sends n
   await app.click('button', 'Show chat');
   await write(app, ' a');
   expect(await message(app)).toBe('Half a');
+  await app.click('button', 'Fill the window');
+  await app.click('button', 'Hide panel');
+  await app.press('Backspace');
+  await expect.poll(() => message(app)).toBe('Half');
 });
 
 test('a press beside a half-written message neither selects, sends nor scrolls it', async () => {

@@ -97,9 +97,10 @@ function PaneActions() {
     const change = isMaximized ? { rightMaximized: false, pluginsOpen: false } : { rightMaximized: true };
     flushSync(() => app.set(change));
     const isByMouse = detail > 0;
-    // Another button has taken the place of the one that was pressed. After a press of the mouse the first space of what is written
-    // would press it, too.
-    if (!isByMouse) toggleRef.current!.focus();
+    // Another button has taken the place of the one that was pressed, and the chat may be hidden with the keyboard in it.
+    if (!document.activeElement!.closest('.workbench')) toggleRef.current!.focus();
+    // After a press of the mouse, the first space of what is written would press it, too.
+    if (isByMouse) toggleRef.current!.blur();
     // Whoever wants to see the chat goes on there.
     if (isByMouse && isMaximized) app.view.focusComposer();
   };

@@ -7,8 +7,7 @@ const size = { columns: 60, rows: 12 };
 /** What a terminal shows and has been told once it has read this. */
 async function stateAfter(...output: string[]) {
   const state = await TerminalState.start();
-  state.resize(size);
-  for (const text of output) await state.read(text);
+  for (const text of [String(new KeptOutput(size)), ...output]) await state.read(text);
   return String(state);
 }
 
@@ -68,3 +67,24 @@ test.each(['\x1b[5D', ''])(
     expect(await stateAfter(await stateAfter(output), '!')).toBe(await stateAfter(output, '!'));
   },
 );
+
+test('a line that was drawn again and again is there once, though the terminal has become narrower since', async () => {
+  const kept = new KeptOutput({ columns: 100, rows: 12 });
+  // A program can't set a size.
+  void kept.append('started\0' + '20;5\0\r\n');
+  for (const step of Array(20).keys()) void kept.append(`\r${step} ${'='.repeat(90)}`);
+  kept.resize(size);
+  void kept.append('\r\ndone');
+  const state = await stateAfter(String(kept));
+  expect(state.match(/started|\d+ =|done/g)).toEqual(['started', '19 =', 'done']);
+});
+
+test('a few words stay as they are when the terminal gets the same size again', async () => {
+  const kept = new KeptOutput(size);
+  void kept.append('$ ');
+  kept.resize({ columns: 100, rows: 12 });
+  void kept.append(`\r1 ${'='.repeat(90)}\r2 `);
+  const before = await stateAfter(String(kept));
+  kept.resize({ columns: 100, rows: 12 });
+  expect(await stateAfter(String(kept))).toBe(before);
+});

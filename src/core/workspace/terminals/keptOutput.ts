@@ -1,5 +1,6 @@
 import { withoutControlSequences } from '../../../protocol/values/terminalText.ts';
-import { TerminalState, type TerminalSize } from './terminalState.ts';
+import { SIZE_MARK, type TerminalSize } from '../../../protocol/workspace/terminals.ts';
+import { TerminalState } from './terminalState.ts';
 
 /** So many characters are kept as they came. Of what was before them, only the terminal's state is. */
 const MAX_KEPT = 1_000_000;
@@ -7,7 +8,8 @@ const BLOCK_CHARS = 50_000;
 
 /** A terminal's output, for views that open later. A program that fills the screen says only once that it does. */
 export class KeptOutput {
-  #size: TerminalSize;
+  /** Goes before what is printed next. */
+  #newSize = '';
   /** Before the first block. */
   #state: TerminalState | undefined;
   readonly #blocks: string[] = [];
@@ -15,11 +17,13 @@ export class KeptOutput {
   #shortening: Promise<void> | undefined;
 
   constructor(size: TerminalSize) {
-    this.#size = size;
+    this.resize(size);
   }
 
   /** Answers a promise while there is more than it keeps. */
-  append(text: string): Promise<void> | undefined {
+  append(output: string): Promise<void> | undefined {
+    const text = this.#newSize + output.replaceAll(SIZE_MARK, '');
+    this.#newSize = '';
     const last = this.#blocks.length - 1;
     if (last >= 0 && !isFull(this.#blocks[last]!)) this.#blocks[last] += text;
     else this.#blocks.push(text);
@@ -30,21 +34,16 @@ export class KeptOutput {
     return this.#shortening;
   }
 
-  resize(size: TerminalSize) {
-    this.#size = size;
-    this.#state?.resize(size);
+  resize({ columns, rows }: TerminalSize) {
+    this.#newSize = `${SIZE_MARK}${columns};${rows}${SIZE_MARK}`;
   }
 
   toString(): string {
-    return [this.#state ?? '', ...this.#blocks].join('');
+    return [this.#state ?? '', ...this.#blocks, this.#newSize].join('');
   }
 
   async #shorten() {
-    if (!this.#state) {
-      const state = await TerminalState.start();
-      state.resize(this.#size);
-      this.#state = state;
-    }
+    this.#state ??= await TerminalState.start();
     while (this.#isTooLong()) {
       await this.#state.read(this.#blocks[0]!);
       this.#length -= this.#blocks.shift()!.length;
@@ -61,7 +60,9 @@ function isFull(block: string) {
   if (block.length < BLOCK_CHARS) return false;
   if (block.length >= MAX_KEPT) return true;
   const lastOf = (...sequences: string[]) => Math.max(...sequences.map(each => block.lastIndexOf(each)));
-  if (lastOf('\x1b7', '\x1b[s') > lastOf('\x1b8', '\x1b[u')) return false;
+  // Some programs never return to it, and each piece would be searched with all that has come since.
+  const mayReturn = block.length < 2 * BLOCK_CHARS;
+  if (mayReturn && lastOf('\x1b7', '\x1b[s') > lastOf('\x1b8', '\x1b[u')) return false;
   const rest = withoutControlSequences(block.slice(block.lastIndexOf('\x1b')));
   return !rest.startsWith('\x1b') || rest.startsWith('\x1b\\');
 }

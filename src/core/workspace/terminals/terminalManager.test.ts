@@ -83,6 +83,16 @@ test('holds up a program that prints faster than a listener takes it', async () 
   await until(() => outputOf(events).includes('STOPPED'));
 });
 
+test('passes on what a program goes on printing once a frame', async () => {
+  const { terminals, events, open, until } = await startedManager();
+  const { id } = open({});
+  const start = performance.now();
+  terminals.write(id, 'for n in $(seq 300); do echo $n; sleep 0.001; done; exit\n');
+  await until(() => events.at(-1)?.type === 'exit');
+  expect(outputOf(events)).toContain('\n300\r\n');
+  expect(events.length).toBeLessThan(25 + (performance.now() - start) / 16);
+});
+
 test('loses no output of a shell that ends while it is held up', async () => {
   const { terminals, events, open, until } = await startedManager();
   terminals.subscribe(() => new Promise(() => {}));

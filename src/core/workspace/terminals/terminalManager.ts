@@ -23,6 +23,10 @@ import {
 const MAX_WAITING = 64_000;
 /** Characters that go to the listeners together. A terminal hands out its output in much smaller pieces. */
 const MAX_PIECE = 8_000;
+/** A short piece costs the page as much as a long one, so a program that goes on printing gets one a frame. */
+const FRAME_MS = 16;
+/** What a key makes a program print comes in several pieces, and none of them has to wait. */
+const PIECES_AT_ONCE = 16;
 
 export interface CreateTerminalOptions {
   ownerSessionId: string;
@@ -40,8 +44,11 @@ interface Terminal {
   record: TerminalRecord;
   pty: PseudoTerminal;
   output: KeptOutput;
-  /** What this turn of the event loop has read so far. */
+  /** What is read so far of the next piece. */
   piece: string;
+  /** When that may go on. */
+  due: number;
+  isScheduled: boolean;
   /** Characters that the listeners, or the kept output, have got but aren't done with. */
   waiting: Map<TerminalListener | KeptOutput, number>;
   isHeldUp: boolean;
@@ -86,6 +93,8 @@ export class TerminalManager {
       pty,
       output: new KeptOutput(size),
       piece: '',
+      due: 0,
+      isScheduled: false,
       waiting: new Map(),
       isHeldUp: false,
     };
@@ -189,9 +198,21 @@ export class TerminalManager {
   }
 
   #onData(terminal: Terminal, data: string) {
-    if (!terminal.piece) setImmediate(() => this.#passOn(terminal));
     terminal.piece += data;
     if (terminal.piece.length >= MAX_PIECE) this.#passOn(terminal);
+    else if (!terminal.isScheduled) this.#schedule(terminal);
+  }
+
+  #schedule(terminal: Terminal) {
+    const now = performance.now();
+    terminal.due = Math.max(terminal.due + FRAME_MS, now - PIECES_AT_ONCE * FRAME_MS);
+    terminal.isScheduled = true;
+    const passOn = () => {
+      terminal.isScheduled = false;
+      this.#passOn(terminal);
+    };
+    if (terminal.due <= now) setImmediate(passOn);
+    else setTimeout(passOn, terminal.due - now);
   }
 
   #passOn(terminal: Terminal) {

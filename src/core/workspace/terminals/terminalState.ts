@@ -1,14 +1,10 @@
 import type { SerializeAddon } from '@xterm/addon-serialize';
 import type { Terminal } from '@xterm/headless';
+import { readKeptOutput, SIZE_MARK } from '../../../protocol/workspace/terminals.ts';
 
 const SCROLLBACK = 1000;
 /** Whether the cursor is seen, and in which form the mouse is told of. The serialiser leaves them out. */
 const FURTHER_MODES = [25, 1006, 1016];
-
-export interface TerminalSize {
-  columns: number;
-  rows: number;
-}
 
 /** A terminal that nobody sees. In place of all the output that it has read, it answers a text that brings any other
  *  terminal into the same state. */
@@ -67,16 +63,14 @@ export class TerminalState {
     terminal.onResize(() => (this.#region = ''));
   }
 
-  resize({ columns, rows }: TerminalSize) {
-    this.#terminal.resize(columns, rows);
-  }
-
   /** Resolves when the terminal has read it. */
   read(output: string): Promise<void> {
-    return new Promise(resolve => this.#terminal.write(output, resolve));
+    return new Promise(resolve => readKeptOutput(this.#terminal, output, resolve));
   }
 
   toString(): string {
+    const { cols, rows } = this.#terminal;
+    const size = `${SIZE_MARK}${cols};${rows}${SIZE_MARK}`;
     const modes = [...this.#modes].map(([mode, final]) => `\x1b[?${mode}${final}`).join('');
     // Setting it moves the cursor.
     const region = this.#region && `\x1b7\x1b[${this.#region}r\x1b8`;
@@ -88,6 +82,6 @@ export class TerminalState {
     const { column: savedColumn, line } = this.#saved;
     const saved = `\x1b[${Math.max(line - baseY, 0) + 1};${savedColumn + 1}H\x1b7\x1b[${cursorY + 1}H`;
     const canReturn = column && !this.#terminal.modes.originMode;
-    return screens + modes + region + (canReturn ? saved : '') + column;
+    return size + screens + modes + region + (canReturn ? saved : '') + column;
   }
 }

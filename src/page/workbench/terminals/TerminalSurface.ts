@@ -4,6 +4,7 @@ import { WebLinksAddon } from '@xterm/addon-web-links';
 import { Terminal, type ILinkHandler } from '@xterm/xterm';
 import '@xterm/xterm/css/xterm.css';
 import { matchPaneShortcut } from '../../../protocol/workspace/paneShortcuts.ts';
+import { readKeptOutput } from '../../../protocol/workspace/terminals.ts';
 import { isWebAddress } from '../../kit/requests/openExternal.ts';
 import { isReadAloud, rememberReadAloud, saysReadAloud } from '../../kit/text/readAloud.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
@@ -14,6 +15,8 @@ import { isTakenByMethod, takeMethodInput } from './methodInput.ts';
 import { onThemeChange, terminalTheme } from './terminalTheme.ts';
 
 const FIT_DELAY_MS = 48;
+/** Only a program that is far ahead has to wait, so less than this isn't worth telling. */
+const TOLD_CHARACTERS = 8_000;
 /** A pane that glides open passes through sizes at which a shell's text would be broken for good. */
 const FEWEST_COLUMNS = 10;
 const FEWEST_ROWS = 3;
@@ -152,9 +155,7 @@ export class TerminalSurface {
     }
     // After a look at another conversation, the empty message would get it. The arrow keys go on among the tabs.
     if (isLeftPrompt(this.#host) && !document.activeElement!.matches('[role=tab]')) returnToPrompt();
-    requestAnimationFrame(() => {
-      if (!this.#isGone) this.#fit();
-    });
+    requestAnimationFrame(() => this.#fit());
   }
 
   get selection() {
@@ -289,14 +290,12 @@ export class TerminalSurface {
     });
     isRead = true;
     if (this.#isGone) return;
-    // Lines that a program has placed for one width would be garbled in another.
-    this.#fitWidget();
-    if (kept) await new Promise<void>(resolve => this.#widget.write(kept, resolve));
+    await new Promise<void>(resolve => readKeptOutput(this.#widget, kept, resolve));
     if (this.#isGone) return;
     this.#isReplayed = true;
     for (const data of this.#waiting) this.#write(data);
     this.#waiting = [];
-    this.#fitSoon();
+    this.#widget.write('', () => this.#fit());
   }
 
   #write(data: string) {
@@ -305,14 +304,14 @@ export class TerminalSurface {
   }
 
   #noteDrawn(length: number) {
-    if (this.#drawn === 0) {
-      queueMicrotask(() => {
-        const drawn = this.#drawn;
-        this.#drawn = 0;
-        if (!this.#isGone) void orvanteelWindow.reportTerminalDrawn({ id: this.#id, length: drawn });
-      });
-    }
+    const isBeingTold = this.#drawn >= TOLD_CHARACTERS;
     this.#drawn += length;
+    if (isBeingTold || this.#drawn < TOLD_CHARACTERS) return;
+    queueMicrotask(() => {
+      const drawn = this.#drawn;
+      this.#drawn = 0;
+      if (!this.#isGone) void orvanteelWindow.reportTerminalDrawn({ id: this.#id, length: drawn });
+    });
   }
 
   // ------------------------------------------------------------ size
@@ -332,6 +331,8 @@ export class TerminalSurface {
   }
 
   #fit() {
+    // The kept output has sizes of its own.
+    if (this.#isGone || !this.#isReplayed) return;
     if (!this.#active || !this.#host.isConnected || !this.#fitWidget()) return;
     const { cols, rows } = this.#widget;
     // The next change of size tries again.

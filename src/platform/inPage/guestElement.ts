@@ -4,6 +4,7 @@ import type { GuestCommand, GuestState } from '../line/guestMessage.ts';
 import { isModifier, isPressedAgain } from '../line/keys.ts';
 import type { Line } from '../line/line.ts';
 import { timeOf } from '../line/timeOf.ts';
+import { watchClosing } from './closing.ts';
 import { OpenedWindows } from './openedWindows.ts';
 import type {
   ControlledFrame,
@@ -402,22 +403,7 @@ export function installGuestElement(line: Line): () => boolean {
   line.handle('guest:command', withElement(obey));
   // Elements that closed their page themselves are no longer listed.
   line.handle('guest:ended', withElement(ended));
-  let isCovered = false;
-  line.handle('guest:covers', (covers: boolean) => void (isCovered = covers));
-  /** Whichever guest gets the keyboard tells anew. */
-  let hidesKeys = false;
-  line.handle('guest:hidesKeys', (hides: boolean) => void (hidesKeys = hides));
-  // The main process closes the browser's dialog in place of the window, or does what Ctrl+W does in a web page.
-  addEventListener('beforeunload', event => {
-    const { activeElement, body, documentElement, fullscreenElement } = document;
-    // Of the keyboard in a frame of another site the browser may not know which element has it.
-    const isInGuest = !document.hasFocus() && (activeElement === body || activeElement instanceof Guest);
-    // On its way to the window's own button, which no page that fills the screen leaves in view, the pointer leaves the page.
-    const isPointerHere = fullscreenElement !== null || documentElement.matches(':hover');
-    const isKey = hidesKeys && isInGuest && isPointerHere;
-    line.post('guest:closing', isKey);
-    if (isCovered || isKey) event.preventDefault();
-  });
+  watchClosing(line, element => element instanceof Guest);
   /** Since a key was last pressed in a page that leads out of it. Those behind it come late, and never behind others. */
   let hasGoneOn = false;
   const goOnElsewhere = (event: Event) => {

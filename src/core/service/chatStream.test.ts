@@ -103,6 +103,21 @@ test('an event that is incomplete, unreadable or makes its callback fail costs o
   expect(logged).toHaveBeenCalledTimes(9);
 });
 
+test.each([
+  ['{"full_response":"Hi"}', '{"full_response":"Hi"}'],
+  ['data: {"type":"complete"}\n\n', 'data: {"type":"complete"}'],
+  ['event: token\ndata: {"delta":"Hi"}\n\nevent: complete\ndata: {}\n', 'data: {}'],
+  ['', 'nothing'],
+])('the log tells in one line how a reply ended that could not be read: %j', async (text, end) => {
+  const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const { ended, named } = await chatting(raw(text));
+  await ended;
+  expect(named('onError')).toEqual([[interrupted, { retryable: true }]]);
+  const reason =
+    'Stream closed before a terminal event: "complete", "limit" or "error", with an empty line behind it';
+  expect(warned.mock.calls).toEqual([[`[BackendClient] ${reason}. The answer ended with: ${end}`]]);
+});
+
 test('fields that a message has as null are left out', async () => {
   const message = '{"role":"assistant","text":null,"toolCalls":[]}';
   const { ended, named } = await chatting(

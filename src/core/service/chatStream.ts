@@ -11,6 +11,7 @@ import type {
 import type { LimitPayload } from '../../protocol/conversation/chatEvent.ts';
 import { isObject, objectsIn, trimmedText } from '../../protocol/values/values.ts';
 import {
+  CONNECTION_INTERRUPTED_MESSAGE,
   formatBackendError,
   getBackendAuthFailure,
   getBackendErrorStatusCode,
@@ -129,6 +130,7 @@ export class ChatStream {
   #resolveTerminal!: () => void;
   #hasReceivedTerminalEvent = false;
   #toolResultDispatchFailureReported = false;
+  readonly #events = new ServerSentEvents();
   readonly #answeredRequests = new Set<string>();
   /** Words come by the thousand: those that arrive together are told together. */
   #words: { told: 'token' | 'reasoning'; deltas: string[] } | null = null;
@@ -161,6 +163,7 @@ export class ChatStream {
       const statusCode = getBackendErrorStatusCode(error);
       const authFailure = getBackendAuthFailure(error);
       const message = formatBackendError(error);
+      if (message === CONNECTION_INTERRUPTED_MESSAGE) this.#logInterruption(error);
       const details: BackendErrorDetails = {
         retryable: mayTryAgain(error),
         ...(statusCode !== undefined && { statusCode }),
@@ -176,13 +179,12 @@ export class ChatStream {
   }
 
   async #processSSEStream(reader: ReadableStreamDefaultReader<Uint8Array>) {
-    const events = new ServerSentEvents();
     const { signal } = this.#abortController;
     let readAhead = 0;
     while (!this.#stopRequested) {
       const bytes = await this.#readBytes(reader);
       if (!bytes) break;
-      const complete = events.read(bytes);
+      const complete = this.#events.read(bytes);
       for (const event of complete) {
         if (this.#stopRequested) return;
         await this.#handleSSEEvent(event);
@@ -216,7 +218,15 @@ export class ChatStream {
   #checkEnd() {
     if (this.#stopRequested || this.#hasReceivedTerminalEvent || this.#toolResultDispatchFailureReported)
       return;
-    throw new Error('Stream closed before a terminal event');
+    throw new Error(
+      'Stream closed before a terminal event: "complete", "limit" or "error", with an empty line behind it',
+    );
+  }
+
+  /** Whoever runs the service finds only here what was wrong with its answer. */
+  #logInterruption(error: unknown) {
+    const reasons = reasonsOf(error).replace(/\s+/g, ' ').slice(0, 300);
+    console.warn(`[BackendClient] ${reasons}. The answer ended with: ${this.#events.lastLine || 'nothing'}`);
   }
 
   /** An event that can't be read, or whose callback fails, costs only itself. */
@@ -331,7 +341,8 @@ export class ChatStream {
   async #answerToolRequest(data: EventData) {
     const { onToolRequest, onStatus, refreshAuthToken } = this.#callbacks;
     const sessionId = this.currentSessionId;
-    if (!onToolRequest || !sessionId) return;
+    if (!onToolRequest) return;
+    if (!sessionId) throw new Error('"tool_request" came without a "session" before it.');
     const request: ToolRequest = { toolId: data.toolId, ...toolStepOf(data) };
     // Told twice, it is still one command. The service has its result, or nothing more would be read.
     const requestKey = JSON.stringify([request.toolId, request.toolCallId]);
@@ -361,6 +372,10 @@ export class ChatStream {
     await this.#callbacks.onToolResultDispatchFailed?.(request, envelope, reason || 'Unknown error', details);
   }
 }
+
+/** Those of an error and its causes. */
+const reasonsOf = (error: unknown): string =>
+  isObject(error) ? [error.message, reasonsOf(error.cause)].filter(Boolean).join(': ') : '';
 
 /** Whatever the service sent; nothing about its fields is certain. */
 type EventData = Record<string, any>;

@@ -12,12 +12,18 @@ const LONGEST_EVENT = 256_000_000;
 export class ServerSentEvents {
   readonly #decoder = new TextDecoder();
   #unfinishedLine = '';
+  #lastLine = '';
   #name = '';
   #data: string | undefined;
   readonly #longestEvent: number;
 
   constructor(longestEvent = LONGEST_EVENT) {
     this.#longestEvent = longestEvent;
+  }
+
+  /** How the text ends so far, for whoever looks for what is wrong with it. */
+  get lastLine(): string {
+    return (this.#unfinishedLine || this.#lastLine).slice(0, 200);
   }
 
   /** The events that these bytes complete. */
@@ -31,7 +37,7 @@ export class ServerSentEvents {
       const line = ended.endsWith('\r') ? ended.slice(0, -1) : ended;
       this.#unfinishedLine = '';
       start = end + 1;
-      if (line) this.#readField(line);
+      if (line) this.#readField((this.#lastLine = line));
       else this.#endEvent(events);
     }
     this.#unfinishedLine += text.slice(start);

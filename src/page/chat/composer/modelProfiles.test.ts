@@ -98,9 +98,11 @@ test('an option that the service has withdrawn shows for as long as it is sent',
   ]);
 });
 
-test('a profile whose options are no list has none', () => {
-  const garbled = { ...cedar, options: {} } as unknown as ModelProfile;
-  expect(normalizeModelProfiles([garbled], [])).toEqual([{ ...cedar, options: [] }]);
+test('options and choices of a profile that are none are left out', () => {
+  const garbled = (options: unknown) => ({ ...cedar, options }) as ModelProfile;
+  const [first, ...others] = cedar.options;
+  const holes = [null, { ...first, values: [null, ...first!.values] }, { ...first, values: null }, ...others];
+  expect(normalizeModelProfiles([garbled({}), garbled(holes)], [])).toEqual([garbled([]), cedar]);
 });
 
 test('a model that is no longer offered keeps its name', () => {

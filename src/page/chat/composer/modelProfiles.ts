@@ -1,5 +1,5 @@
 import { getBaseModelValue } from '../../../protocol/settings/modelValues.ts';
-import { isObject } from '../../../protocol/values/values.ts';
+import { isObject, objectsIn } from '../../../protocol/values/values.ts';
 import {
   formatModelValue,
   isAutoModel,
@@ -30,9 +30,9 @@ export function normalizeModelProfiles(
       id: profile.id || value || defaultModel || label || '',
       models:
         own.length > 0 ? own : models.filter(model => model.value === value || model.value === defaultModel),
-      options: Array.isArray(profile.options)
-        ? profile.options.filter(option => Array.isArray(option?.values))
-        : [],
+      options: (objectsIn(profile.options) as ModelProfileOption[])
+        .filter(({ values }) => Array.isArray(values))
+        .map(option => ({ ...option, values: option.values.filter(isObject) })),
     };
   });
 }

@@ -126,7 +126,7 @@ const hidingPlaces = {
     git config remote.x.url .
     git config remote.x.uploadpack "$SPY uploadpack </dev/null; :"
     git config remote.x.partialclonefilter blob:none
-    rm -r "$G"/objects/$(git rev-parse HEAD:a.txt | cut -c 1-2)`,
+    rm -f "$G"/objects/$(git rev-parse HEAD:a.txt | sed 's,..,&/,')`,
 };
 
 async function repositoryWithSpy() {

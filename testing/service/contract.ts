@@ -2,6 +2,7 @@
 // of its own and never imports these: two independent descriptions show where one of them is wrong.
 
 export interface ToolCall {
+  /** No other call of the turn may have it: a message with the same one takes the place of the first. */
   id: string;
   type: 'function';
   /** `arguments` is JSON text. */
@@ -59,7 +60,54 @@ export interface TitleRequest {
   context: { workspaceRoot?: string; clientSessionId?: string; source?: string; usageNote?: string };
 }
 
-/** Body of `POST /api/tool-result/<session id>`. */
+/** What the model has to be told of the tools in `clientSupportedTools`: their arguments. */
+export interface ToolArguments {
+  read_file: { target_file: string; offset?: number; limit?: number };
+  write_file: { file_path: string; contents: string };
+  delete_file: { target_file: string };
+  list_dir: { path: string; recursive?: boolean };
+  grep: {
+    pattern: string;
+    path?: string;
+    output_mode?: 'content' | 'files_with_matches' | 'count';
+    glob?: string;
+    type?: string;
+    multiline?: boolean;
+    head_limit?: number;
+    '-i'?: boolean;
+    '-C'?: number;
+  };
+  glob_file_search: { glob_pattern: string; target_directory?: string };
+  search_replace: { file_path: string; old_string: string; new_string: string; replace_all?: boolean };
+  run_terminal_cmd: {
+    command: string;
+    explanation?: string;
+    is_background?: boolean;
+    timeout_ms?: number;
+    notify?: { on: 'exit' } | { on: 'output'; pattern: string };
+  };
+  await_shell_task: { task_id: string; wait_ms?: number; output_pattern?: string };
+  todo_write: {
+    todos: { id: string; content: string; status: 'pending' | 'in_progress' | 'completed' }[];
+    merge?: boolean;
+  };
+  AskQuestions: {
+    title: string;
+    questions: {
+      id: string;
+      prompt: string;
+      options: { id: string; label: string }[];
+      allow_multiple?: boolean;
+    }[];
+  };
+  CreatePlan: { name: string; overview: string; plan: string; todos: { id: string; content: string }[] };
+  /** Descriptions of each server's tools lie in its `folderPath`. */
+  CallMcpTool: { server: string; toolName: string; arguments: object };
+  ListMcpResources: { server?: string };
+  FetchMcpResource: { server: string; uri: string };
+}
+
+/** Body of `POST /api/tool-result/<session id>`. Of `read_file`, `result.images` are pictures, for `Message.images`. */
 export interface ToolResult {
   toolId: string;
   result?: unknown;
@@ -85,7 +133,15 @@ interface ToolStep {
   reasoningItems?: unknown[];
 }
 
-/** The events of a chat stream: the data of each by its name. */
+/**
+ * The events of a chat stream: the data of each by its name.
+ *
+ * The order is `session`, then `token`, `tool_request` and others, and `complete`, `limit` or `error` at the end. A request
+ * is answered with a `ToolResult` before anything behind it is read.
+ *
+ * The service keeps nothing: the next `messages` have only what `history_append` or `history_replace` has told, calls and
+ * results too. It also sums up what no longer fits, and keeps to `mode`.
+ */
 export interface StreamEvents {
   session: { sessionId: string };
   token: { delta: string };

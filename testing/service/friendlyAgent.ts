@@ -2,9 +2,14 @@ import { existsSync } from 'node:fs';
 import { lstat } from 'node:fs/promises';
 import { join } from 'node:path';
 import { findToolPath } from '../../src/core/tools/toolPaths.ts';
-import type { Message } from './contract.ts';
+import type { Message, ToolArguments } from './contract.ts';
 import { askedText, codeBlock, shorten, textOfNumberedLines } from './texts.ts';
-import type { Turn } from './turn.ts';
+import type { Turn as AnyTurn } from './turn.ts';
+
+/** This agent calls tools only as the contract says. */
+interface Turn extends Omit<AnyTurn, 'tool'> {
+  tool<Name extends keyof ToolArguments>(tool: Name, args: ToolArguments[Name]): Promise<any>;
+}
 
 /**
  * Answers whoever has not scripted a turn: a newcomer who tries the application, or a check of the whole. It
@@ -26,7 +31,7 @@ export async function friendlyAgent(turn: Turn, pageUrl: string) {
 
 interface Ability {
   asked: RegExp;
-  tool: string;
+  tool: keyof ToolArguments;
   /** Not done while the user only wants to ask or plan. */
   acts?: true;
   answer: (turn: Turn, words: string[]) => Promise<void>;
@@ -503,7 +508,7 @@ async function carryOutPlan(turn: Turn) {
   const tools = new Set(turn.request.context.clientSupportedTools);
   const report = async (done: number) => {
     if (!tools.has('todo_write')) return;
-    const status = (index: number) =>
+    const status = (index: number): 'completed' | 'in_progress' | 'pending' =>
       index < done ? 'completed' : index === done ? 'in_progress' : 'pending';
     await turn.tool('todo_write', {
       todos: planSteps.map((step, index) => ({ ...step, status: status(index) })),

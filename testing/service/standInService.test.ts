@@ -1,8 +1,9 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { symlink } from 'node:fs/promises';
+import { readFile, symlink } from 'node:fs/promises';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { WebSocket } from 'ws';
+import { CLI_SUPPORTED_TOOLS } from '../../src/core/tools/calls/toolExecutor.ts';
 import { folderForTest } from '../folderForTest.ts';
 import type { ChatRequest, Message, ToolResult } from './contract.ts';
 import { serviceForTest } from './forTests.ts';
@@ -363,4 +364,10 @@ test('without a script, it changes nothing in ask mode and admits to having no t
   const service = await serviceForTest();
   expect((await chat(service, 'Delete old.txt', runTool, { mode: 'ask' })).tools).toEqual([]);
   expect((await chat(service, 'Hello')).reply).toContain('I have no tools here');
+});
+
+test('the contract tells the arguments of each tool that the application offers', async () => {
+  const contract = await readFile(join(import.meta.dirname, 'contract.ts'), 'utf8');
+  const [, told] = /interface ToolArguments {\n(.+?)\n}/s.exec(contract)!;
+  expect([...told.matchAll(/^ {2}(\w+):/gm)].map(([, name]) => name)).toEqual(CLI_SUPPORTED_TOOLS);
 });

@@ -58,6 +58,20 @@ test('a permission holds from the moment it is given, and one that is taken back
   expect(await app.findAll('button', /^Allow/)).toEqual([]);
 });
 
+test('an expired session keeps its "Sign in" once the settings have been opened', async () => {
+  const { app, service } = await launch();
+  await openProject(app, 'harbour');
+  await app.click('button', 'Settings');
+  await app.waitFor('radiogroup', 'Terminal auto-run');
+  await app.click('button', 'Close');
+  service.answer('/api/chat/stream', { status: 401, body: { error: 'Unauthorized' } }, 9);
+  await sendMessage(app, 'Hello');
+  const conversation = () => app.text('log', 'Conversation');
+  await expect.poll(conversation).toContain('Session expired');
+  await sleep(500);
+  expect(await conversation()).toContain('Session expired');
+});
+
 test('a permission that is taken back or given during a reply holds for its next command, and answers no open question', async () => {
   const { app, service, home, stored } = await launch();
   const project = await openProject(app, 'harbour');

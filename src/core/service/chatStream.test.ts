@@ -104,18 +104,19 @@ test('an event that is incomplete, unreadable or makes its callback fail costs o
 });
 
 test.each([
-  ['{"full_response":"Hi"}', '{"full_response":"Hi"}'],
-  ['data: {"type":"complete"}\n\n', 'data: {"type":"complete"}'],
-  ['event: token\ndata: {"delta":"Hi"}\n\nevent: complete\ndata: {}\n', 'data: {}'],
+  ['{\n  "full_response": "Hi"\n}', String.raw`{\n  "full_response": "Hi"\n}`],
+  ['event: complete\r\ndata: {}\r\n', String.raw`event: complete\r\ndata: {}\r\n`],
+  ['x'.repeat(300), 'x'.repeat(200)],
   ['', 'nothing'],
 ])('the log tells in one line how a reply ended that could not be read: %j', async (text, end) => {
   const warned = vi.spyOn(console, 'warn').mockImplementation(() => {});
-  const { ended, named } = await chatting(raw(text));
+  const { ended, named } = await chatting(raw(text, 7));
   await ended;
   expect(named('onError')).toEqual([[interrupted, { retryable: true }]]);
-  const reason =
-    'Stream closed before a terminal event: "complete", "limit" or "error", with an empty line behind it';
-  expect(warned.mock.calls).toEqual([[`[BackendClient] ${reason}. The answer ended with: ${end}`]]);
+  expect(warned).toHaveBeenCalledOnce();
+  const [line] = warned.mock.calls[0]!;
+  expect(line).toContain('Stream closed before a terminal event: "event: complete');
+  expect(line.split(' The answer ended with: ')).toEqual([expect.not.stringContaining('\n'), end]);
 });
 
 test('fields that a message has as null are left out', async () => {

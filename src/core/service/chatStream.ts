@@ -219,14 +219,15 @@ export class ChatStream {
     if (this.#stopRequested || this.#hasReceivedTerminalEvent || this.#toolResultDispatchFailureReported)
       return;
     throw new Error(
-      'Stream closed before a terminal event: "complete", "limit" or "error", with an empty line behind it',
+      String.raw`Stream closed before a terminal event: "event: complete\ndata: {…}\n\n" (or "limit", "error")`,
     );
   }
 
   /** Whoever runs the service finds only here what was wrong with its answer. */
   #logInterruption(error: unknown) {
+    const answer = this.#events.end.replace(/\r/g, '\\r').replace(/\n/g, '\\n');
     const reasons = reasonsOf(error).replace(/\s+/g, ' ').slice(0, 300);
-    console.warn(`[BackendClient] ${reasons}. The answer ended with: ${this.#events.lastLine || 'nothing'}`);
+    console.warn(`[BackendClient] ${reasons}. The answer ended with: ${answer || 'nothing'}`);
   }
 
   /** An event that can't be read, or whose callback fails, costs only itself. */
@@ -381,11 +382,16 @@ const reasonsOf = (error: unknown): string =>
 type EventData = Record<string, any>;
 
 function dataOf({ name, data: text }: ServerSentEvent): EventData {
-  const data: unknown = JSON.parse(text);
+  let data: unknown;
+  try {
+    data = JSON.parse(text);
+  } catch {
+    throw new Error(`The data of "${name}" is not JSON: ${text.slice(0, 200)}`);
+  }
   if (isObject(data)) return data;
   // This one says everything with its name.
   if (name === 'retry_reset') return {};
-  throw new Error(`The data is not an object: ${text.slice(0, 200)}`);
+  throw new Error(`The data of "${name}" is not an object: ${text.slice(0, 200)}`);
 }
 
 function toolStepOf(data: EventData) {

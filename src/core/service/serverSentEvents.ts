@@ -7,12 +7,14 @@ export interface ServerSentEvent {
 
 /** A whole history with its pictures may come in one line. */
 const LONGEST_EVENT = 256_000_000;
+const SHOWN_END = 200;
 
 /** Collects the events of a stream from its bytes, however they are cut. */
 export class ServerSentEvents {
   readonly #decoder = new TextDecoder();
   #unfinishedLine = '';
-  #lastLine = '';
+  /** The last characters, for whoever looks for what is wrong with them. */
+  end = '';
   #name = '';
   #data: string | undefined;
   readonly #longestEvent: number;
@@ -21,15 +23,11 @@ export class ServerSentEvents {
     this.#longestEvent = longestEvent;
   }
 
-  /** How the text ends so far, for whoever looks for what is wrong with it. */
-  get lastLine(): string {
-    return (this.#unfinishedLine || this.#lastLine).slice(0, 200);
-  }
-
   /** The events that these bytes complete. */
   read(bytes: Uint8Array): ServerSentEvent[] {
     const events: ServerSentEvent[] = [];
     const text = this.#decoder.decode(bytes, { stream: true });
+    this.end = (this.end + text.slice(-SHOWN_END)).slice(-SHOWN_END);
     let start = 0;
     // Only the new text is searched, so that a long line in many pieces isn't read over and over.
     for (let end = text.indexOf('\n'); end !== -1; end = text.indexOf('\n', start)) {
@@ -37,7 +35,7 @@ export class ServerSentEvents {
       const line = ended.endsWith('\r') ? ended.slice(0, -1) : ended;
       this.#unfinishedLine = '';
       start = end + 1;
-      if (line) this.#readField((this.#lastLine = line));
+      if (line) this.#readField(line);
       else this.#endEvent(events);
     }
     this.#unfinishedLine += text.slice(start);

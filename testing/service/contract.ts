@@ -18,6 +18,7 @@ export interface Message {
   toolName?: string;
   toolCalls?: ToolCall[];
   reasoningItems?: unknown[];
+  /** `data` is a data URL. */
   images?: { data: string; mimeType: string; name?: string }[];
   meta?: { kind?: string; [key: string]: unknown };
 }
@@ -46,15 +47,17 @@ export interface GatewayAuth {
   accountLabel: string;
 }
 
-/** Body of `POST /api/chat/stream` and `POST /api/chat/summarize`. */
+/** Body of `POST /api/chat/stream` and `POST /api/chat/summarize`, which is answered with `{ summary }`. */
 export interface ChatRequest {
+  /** At the end may also stand the result of a tool that the model wanted to be told of with `notify`. */
   messages: Message[];
   context: ChatContext;
+  /** Its `value`, and behind it the options that were chosen: `cedar?effort=high`. */
   model: string;
   gatewayAuth?: GatewayAuth;
 }
 
-/** Body of `POST /api/chat/title`. */
+/** Body of `POST /api/chat/title`, which is answered with `{ title }`. */
 export interface TitleRequest {
   messages: { role: string; text: string }[];
   context: { workspaceRoot?: string; clientSessionId?: string; source?: string; usageNote?: string };
@@ -62,6 +65,7 @@ export interface TitleRequest {
 
 /** What the model has to be told of the tools in `clientSupportedTools`: their arguments. */
 export interface ToolArguments {
+  /** `offset` is a line, from 1 on. */
   read_file: { target_file: string; offset?: number; limit?: number };
   write_file: { file_path: string; contents: string };
   delete_file: { target_file: string };
@@ -73,8 +77,11 @@ export interface ToolArguments {
     glob?: string;
     type?: string;
     multiline?: boolean;
+    offset?: number;
     head_limit?: number;
     '-i'?: boolean;
+    '-A'?: number;
+    '-B'?: number;
     '-C'?: number;
   };
   glob_file_search: { glob_pattern: string; target_directory?: string };
@@ -134,13 +141,15 @@ interface ToolStep {
 }
 
 /**
- * The events of a chat stream: the data of each by its name.
+ * The events that `POST /api/chat/stream` is answered with, as server-sent events: the data of each by its name, which
+ * travels as JSON.
  *
  * The order is `session`, then `token`, `tool_request` and others, and `complete`, `limit` or `error` at the end. A request
- * is answered with a `ToolResult` before anything behind it is read.
+ * is answered with a `ToolResult` before anything behind it is read. Whoever presses Stop closes the connection.
  *
- * The service keeps nothing: the next `messages` have only what `history_append` or `history_replace` has told, calls and
- * results too. It also sums up what no longer fits, and keeps to `mode`.
+ * The service keeps nothing: of calls and results, the next `messages` have only what `history_append` or `history_replace`
+ * has told. Tell the message with the calls before requesting them, and each result at once. The service also sums up what
+ * no longer fits, and keeps to `mode`.
  */
 export interface StreamEvents {
   session: { sessionId: string };
@@ -202,6 +211,7 @@ export interface Model {
 export interface ModelProfile {
   id: string;
   label: string;
+  /** That of one of its `models`. */
   value: string;
   defaultModel: string;
   description: string;
@@ -225,7 +235,7 @@ export interface Gateway {
   description: string;
 }
 
-/** Answer of `GET /api/bootstrap`. */
+/** Answer of `GET /api/bootstrap`. The application asks for it anew after 5 minutes. */
 export interface Bootstrap {
   models: Model[];
   modelProfiles: ModelProfile[];
@@ -239,7 +249,7 @@ export interface AccountProfile {
   subscription?: { status?: string; planName?: string };
 }
 
-/** An entry of the answer of `GET /api/v1/plans`. */
+/** `GET /api/v1/plans` is answered with `{ plans }`, a list of these. */
 export interface Plan {
   id: string;
   name: string;

@@ -94,8 +94,8 @@ async function isRemade(
   isWhollyIgnored: (path: string) => Promise<boolean>,
 ): Promise<boolean> {
   const name = basename(path);
-  // Pictures that an agent's tools have answered with.
-  if (path.startsWith('.orvanteel/mcp-outputs/')) return true;
+  // Pictures of web pages that the agent has looked at. What other tools have drawn may be nowhere else.
+  if (/^\.orvanteel\/mcp-outputs\/(\.gitignore$|orvanteel-browser\/)/.test(path)) return true;
   // Python's tools leave the second in each project that they install.
   if (name === '.DS_Store' || name.endsWith('.egg-info')) return true;
   if (REMADE_FOLDERS.has(name)) {

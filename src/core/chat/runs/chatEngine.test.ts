@@ -1541,3 +1541,59 @@ test('the window knows of a run that the dashboard has begun before it could ref
   expect(() => chat.start({ text: 'Mine' })).toThrow('This thread already has an active run.');
   await chat.host.state.activeRunTasks.get(sessionId);
 });
+
+test.each<[string, (turn: Turn, tell: (id: string, end?: string) => void) => void, string[]]>([
+  [
+    'a summary came before the service told of it',
+    turn => turn.event('summary', { text: 'Sum', loading: false, reason: 'auto', model: 'auto' }),
+    ['Go', 'one', '{"of":"one"}'],
+  ],
+  [
+    'the service repeats a history without it',
+    turn => turn.event('history_replace', { messages: turn.history }),
+    ['Go', 'one', '{"of":"one"}'],
+  ],
+  [
+    'the service tells of a step of its own before it',
+    (_, tell) => {
+      tell('own', '{"of":"own"}');
+      tell('one');
+    },
+    ['Go', 'own', '{"of":"own"}', 'one', '{"of":"one"}'],
+  ],
+])('a step that was done is known after a stop, also when %s', async (_, goOn, texts) => {
+  const chat = await engineForTest(runningTools(async ({ toolId }) => ({ toolId, result: { of: toolId } })));
+  chat.service.answer('/api/tool-result', { status: 200, body: {} });
+  chat.service.turn(async turn => {
+    turn.event('session', { sessionId: turn.sessionId });
+    const request = { tool: 'list_dir', args: {}, toolCallId: 'one', assistantText: 'one' };
+    turn.event('tool_request', { toolId: 'one', ...request });
+    goOn(turn, (id, end) => {
+      turn.event('history_append', { message: { role: 'assistant', text: id, toolCalls: [toolCall(id)] } });
+      if (end) turn.event('history_append', { message: { role: 'tool', text: end, toolCallId: id } });
+    });
+    turn.event('status', { message: 'On' });
+    await turn.pause(60_000);
+  });
+  chat.start({ text: 'Go' });
+  await chat.event('status', ({ message }) => message === 'On');
+  chat.engine.cancelDesktopRun(chat.sessionId);
+  await chat.event('run_stopped');
+  const stored = (await chat.stored()).messages.filter(({ role }) => role !== 'system');
+  expect(textsOf(stored)).toEqual(texts);
+});
+
+test('nobody says that a step of the service’s own was not done because the reply was stopped', async () => {
+  const chat = await engineForTest();
+  chat.service.turn(async turn => {
+    const message = { role: 'assistant' as const, text: 'I deploy it.', toolCalls: [toolCall('own')] };
+    turn.event('history_append', { message });
+    turn.event('status', { message: 'Deploying' });
+    await turn.pause(60_000);
+  });
+  chat.start({ text: 'Deploy it' });
+  await chat.event('status');
+  chat.engine.cancelDesktopRun(chat.sessionId);
+  await chat.event('run_stopped');
+  expect(textsOf((await chat.stored()).messages)).toEqual(['Deploy it', 'I deploy it.']);
+});

@@ -83,7 +83,8 @@ class StreamState {
   shouldAutoContinue = false;
   receivedSummaryHistory = false;
   completion: Completion | undefined;
-  /** By the ids of their calls, of which some models use the same again. */
+  /** Done here, while the history may still lack their results. By the ids of their calls, of which some models use the same
+   *  again. */
   readonly toolSteps = new Map<string, { request: ToolRequest; envelope: ToolResultEnvelope }>();
 }
 
@@ -471,7 +472,9 @@ export class ChatRun {
       },
       onHistoryAppend: async message => {
         if (message.role === 'assistant' || message.role === 'tool') this.#hasCommittedToolHistory = true;
-        if (message.role === 'assistant') this.#forgetStepsUnless([message]);
+        if (message.role === 'assistant' && message.toolCalls?.length) this.#forgetStepsUnless([message]);
+        // Behind a reply they would stand in the wrong place.
+        else if (message.role === 'assistant') this.#stream.toolSteps.clear();
         const { messages } = this.#history.session;
         await this.#history.commit(message);
         this.#stream.words.onHistoryTold(messages, this.#history.session.messages, true);
@@ -507,10 +510,11 @@ export class ChatRun {
     };
   }
 
-  /** The service has gone on from its steps, unless it tells of one here. If it hasn't told of them by now, it won't. */
+  /** The service has gone on from its steps, unless it tells of one here. Only of the last it may still tell then. */
   #forgetStepsUnless(told: CanonicalMessage[]) {
     const { toolSteps } = this.#stream;
-    if (!told.some(({ toolCalls }) => toolCalls?.some(({ id }) => toolSteps.has(id)))) toolSteps.clear();
+    if (told.some(({ toolCalls }) => toolCalls?.some(({ id }) => toolSteps.has(id)))) return;
+    for (const id of [...toolSteps.keys()].slice(0, -1)) toolSteps.delete(id);
   }
 
   async #onToolResultDispatched(request: ToolRequest, envelope: ToolResultEnvelope) {
@@ -561,6 +565,8 @@ export class ChatRun {
    */
   async #completeToolHistory() {
     const steps = [...this.#stream.toolSteps];
+    // What is open then is the service's own, and may have been done.
+    if (steps.length === 0) return;
     this.#stream.toolSteps.clear();
     // Some services tell of the results of one message together, so that earlier ones are missing, too.
     for (const [callId, { request, envelope }] of steps) {

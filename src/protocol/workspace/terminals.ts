@@ -26,10 +26,8 @@ export interface TerminalSize {
   rows: number;
 }
 
-/** Stands around the sizes in kept output. Programs may print it, too, but terminals take no notice. */
+/** Stands around the sizes in kept output. What programs print of it is left out there; terminals take no notice of it. */
 export const SIZE_MARK = '\0';
-/** While a splitter is dragged, a shell prints so much anew for each size. To pass through them all would take long. */
-const PROMPT_CHARS = 500;
 
 interface OutputReader {
   write(output: string, done?: () => void): void;
@@ -41,14 +39,10 @@ export function readKeptOutput(terminal: OutputReader, kept: string, done: () =>
   // From here on, sizes and what was printed for them take turns.
   const [first, ...parts] = kept.split(SIZE_MARK);
   terminal.write(first!);
-  let output = '';
   for (let index = 0; index < parts.length; index += 2) {
-    output += parts[index + 1]!;
-    if (index > 0 && index < parts.length - 2 && output.length < PROMPT_CHARS) continue;
     const [columns, rows] = parts[index]!.split(';').map(Number);
     terminal.write('', () => terminal.resize(columns!, rows!));
-    terminal.write(output);
-    output = '';
+    terminal.write(parts[index + 1]!);
   }
   terminal.write('', done);
 }

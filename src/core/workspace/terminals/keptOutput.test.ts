@@ -88,3 +88,17 @@ test('a few words stay as they are when the terminal gets the same size again', 
   kept.resize({ columns: 100, rows: 12 });
   expect(await stateAfter(String(kept))).toBe(before);
 });
+
+test('a prompt that a shell draws anew for each size takes away no line before it', async () => {
+  const kept = new KeptOutput({ columns: 30, rows: 12 });
+  const prompt = `${'~'.repeat(40)}$ `;
+  void kept.append(`one\r\ntwo\r\nthree\r\n${prompt}`);
+  for (const columns of [31, 32, 33, 34]) {
+    kept.resize({ columns, rows: 12 });
+    // It takes two rows there.
+    void kept.append(`\r\x1b[K\x1b[A\x1b[K${prompt}`);
+  }
+  kept.resize({ columns: 80, rows: 12 });
+  void kept.append(`\r\x1b[K${prompt}`);
+  expect((await stateAfter(String(kept))).match(/one|two|three/g)).toEqual(['one', 'two', 'three']);
+});

@@ -55,7 +55,8 @@ export class KeptOutput {
   }
 }
 
-/** It ends there only where no control sequence is torn, and no cursor put aside: the state before it knows of none. */
+/** It ends there only where no control sequence is torn, and no cursor put aside: the state before it knows its place, but not the
+ *  colours that come back with it. */
 function isFull(block: string) {
   if (block.length < BLOCK_CHARS) return false;
   if (block.length >= MAX_KEPT) return true;

@@ -46,7 +46,7 @@ interface Terminal {
   output: KeptOutput;
   /** What is read so far of the next piece. */
   piece: string;
-  /** When that may go on. */
+  /** When that may be passed on, by `performance.now()`. */
   due: number;
   isScheduled: boolean;
   /** Characters that the listeners, or the kept output, have got but aren't done with. */

@@ -135,6 +135,7 @@ interface ToolStep {
   args: unknown;
   /** The arguments as the model wrote them: JSON text. */
   toolCallArguments?: string;
+  /** Of a message with several calls, only the first has it. */
   assistantText?: string;
   assistantTextStreamed?: boolean;
   reasoningItems?: unknown[];
@@ -149,7 +150,7 @@ interface ToolStep {
  *
  * The service keeps nothing: of calls and results, the next `messages` have only what `history_append` or `history_replace`
  * has told. Tell the message with the calls before requesting them, and each result at once. The service also sums up what
- * no longer fits, and keeps to `mode`.
+ * has become too long for its model, and lets that change nothing while `mode` is `ask` or `plan`.
  */
 export interface StreamEvents {
   session: { sessionId: string };

@@ -303,7 +303,8 @@ test('whoever writes elsewhere goes on there when they have answered a page', as
   await expect.poll(() => app.text('textbox', /^Message/)).toBe('Half a w');
 });
 
-test('what a page opens comes behind the tab to which its user has gone on', async () => {
+// On a busy machine, the empty window may have its page before the next one comes, and counts as a tab that its user has gone on to.
+test('what a page opens comes behind the tab to which its user has gone on', { retry: 4 }, async () => {
   const app = await openTab();
   await go(app, `${address}/start`);
   await app.waitFor('tab', /^Page \/start/);

@@ -1,3 +1,5 @@
+import { withoutControlSequences } from '../values/terminalText.ts';
+
 /** The bottom dock, or a tab of the workbench. */
 export type TerminalPlacement = 'dock' | 'workbench';
 
@@ -34,15 +36,52 @@ interface OutputReader {
   resize(columns: number, rows: number): void;
 }
 
+/** What was printed in one size. */
+interface Part {
+  columns: number;
+  rows: number;
+  output: string;
+}
+
+/** Wrapping thousands of lines anew for another size takes as long as a frame. */
+const MANY_PARTS = 20;
+/** A program that fills the screen prints so much anew for each size while a splitter is dragged. */
+const SCREEN_CHARS = 10_000;
+
 /** Each part in the size for which it was printed, or a line that is drawn again and again would be there each time. */
 export function readKeptOutput(terminal: OutputReader, kept: string, done: () => void) {
-  // From here on, sizes and what was printed for them take turns.
-  const [first, ...parts] = kept.split(SIZE_MARK);
+  const [first, ...marked] = kept.split(SIZE_MARK);
   terminal.write(first!);
-  for (let index = 0; index < parts.length; index += 2) {
-    const [columns, rows] = parts[index]!.split(';').map(Number);
-    terminal.write('', () => terminal.resize(columns!, rows!));
-    terminal.write(parts[index + 1]!);
+  let parts: Part[] = [];
+  // From there on, sizes and what was printed for them take turns.
+  for (let index = 0; index < marked.length; index += 2) {
+    const [columns, rows] = marked[index]!.split(';').map(Number);
+    parts.push({ columns: columns!, rows: rows!, output: marked[index + 1]! });
+  }
+  parts = joinToNext(parts, staysInRow);
+  if (parts.length > MANY_PARTS) parts = joinToNext(parts, ({ output }) => output.length < SCREEN_CHARS);
+  for (const { columns, rows, output } of parts) {
+    terminal.write('', () => terminal.resize(columns, rows));
+    terminal.write(output);
   }
   terminal.write('', done);
+}
+
+function joinToNext(parts: Part[], isJoined: (part: Part, next: Part) => boolean): Part[] {
+  const joined: Part[] = [];
+  let before = '';
+  for (const [index, part] of parts.entries()) {
+    const next = parts[index + 1];
+    before += part.output;
+    if (next && isJoined(part, next)) continue;
+    joined.push({ ...part, output: before });
+    before = '';
+  }
+  return joined;
+}
+
+/** As a shell's prompt that is drawn anew for each size: drawn again and again in the last of them, it looks the same. */
+function staysInRow({ output }: Part, next: Part) {
+  const leavesRow = /\n|\x1b(?:[78DEM]|\[[\d;?]*[^\d;?JKhlm])/;
+  return !leavesRow.test(output) && withoutControlSequences(output).length < next.columns;
 }

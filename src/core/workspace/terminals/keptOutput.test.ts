@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { readKeptOutput } from '../../../protocol/workspace/terminals.ts';
 import { KeptOutput } from './keptOutput.ts';
 import { TerminalState } from './terminalState.ts';
 
@@ -101,4 +102,23 @@ test('a prompt that a shell draws anew for each size takes away no line before i
   kept.resize({ columns: 80, rows: 12 });
   void kept.append(`\r\x1b[K${prompt}`);
   expect((await stateAfter(String(kept))).match(/one|two|three/g)).toEqual(['one', 'two', 'three']);
+});
+
+test.each([
+  ['a shell has drawn its prompt anew', '\r\x1b[K\x1b[32mharbour\x1b[m$ '],
+  ['a program has filled the screen anew', '\x1b[H\x1b[2Jharbour\r\n'],
+])('a view that opens late passes through few of the sizes for which %s', (_, output) => {
+  const kept = new KeptOutput({ columns: 100, rows: 12 });
+  void kept.append('one\r\n'.repeat(5000));
+  for (const columns of Array(60).keys()) {
+    kept.resize({ columns: 99 - columns, rows: 12 });
+    void kept.append(output);
+  }
+  const sizes: number[] = [];
+  readKeptOutput(
+    { write: (_, done) => done?.(), resize: columns => sizes.push(columns) },
+    String(kept),
+    () => {},
+  );
+  expect(sizes).toEqual([100, 40]);
 });

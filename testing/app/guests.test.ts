@@ -784,6 +784,14 @@ test('keys pressed in the controls of a player, of which the browser tells no ot
   await call('run', 'new Promise(resolve => setTimeout(resolve, 50))');
   await shown.press('Control+w');
   await hears('menu Close Tab');
+  // A page may keep it from its player that it gets the keyboard.
+  await shown.evaluate(() => {
+    document.addEventListener('focusin', event => event.stopPropagation(), true);
+    (document.activeElement as HTMLElement).blur();
+  });
+  await shown.click('slider', 'audio time scrubber');
+  await shown.press('Control+n');
+  await hears('menu New');
 });
 
 test('a window that a page opens asks its user nothing before its guards are there, and holds up nobody', async () => {

@@ -342,12 +342,21 @@ describe('text', () => {
     await new Promise(resolve => setTimeout(resolve, 50));
     await app.waitForGone('button', 'Add to chat');
 
-    // Up to the beginning of the second, as with a triple click, nothing of that is selected.
-    await app.evaluate(() =>
-      getSelection()!.extend(document.querySelectorAll('[data-message-key] p')[1]!, 0),
-    );
-    await app.press('Shift');
-    await app.waitFor('button', 'Add to chat');
+    // Up to the beginning of the second, as with a triple click, nothing of that is selected, nor of its line for screen readers.
+    for (const line of ['', 'Alpha message 1']) {
+      await app.evaluate(() => getSelection()!.collapse(document.body));
+      await app.press('Shift');
+      await app.waitForGone('button', 'Add to chat');
+      await app.evaluate(line => {
+        const [first, second] = document.querySelectorAll('[data-message-key] p');
+        const heading = Object.assign(document.createElement('div'), { className: 'sr-only' });
+        heading.textContent = line;
+        second!.closest('[data-message-key]')!.prepend(heading);
+        getSelection()!.setBaseAndExtent(first!.firstChild!, 0, second!, 0);
+      }, line);
+      await app.press('Shift');
+      await app.waitFor('button', 'Add to chat');
+    }
   });
 
   test('scrolled away is no longer offered', async () => {

@@ -6,16 +6,25 @@ export type KeyListeners = Record<'keydown' | 'keyup', (event: KeyboardEvent) =>
 /** Of the keys pressed in a player's controls, the browser tells these alone, and hides them from all scripts. The main process hands
  *  over the tree in which they are. Answers whether that has happened. */
 export function listenInPlayers(tell: (message: GuestMessage) => void, listeners: KeyListeners) {
-  const known = new WeakSet<Element>();
+  const known = new WeakMap<Element, ShadowRoot>();
   /** One at a time: a page may bring them without end. */
   let asked: HTMLMediaElement | null = null;
   const listen = (control: Element | null) => {
     for (const [type, listener] of Object.entries(listeners))
       control?.addEventListener(type, listener as EventListener);
   };
+  const onControl = ({ target }: Event) => listen(target as Element);
+  const listenIn = (controls: ShadowRoot) => {
+    controls.addEventListener('focusin', onControl);
+    listen(controls.activeElement);
+  };
   const onPlayer = (event: Event) => {
     const [player] = event.composedPath();
-    if (asked || !(player instanceof HTMLMediaElement) || known.has(player)) return;
+    if (!(player instanceof HTMLMediaElement)) return;
+    const controls = known.get(player);
+    // A page may have kept the event from its controls, or taken our listeners by writing its document anew.
+    if (controls) return listenIn(controls);
+    if (asked) return;
     asked = player;
     tell({ kind: 'player' });
   };
@@ -25,9 +34,8 @@ export function listenInPlayers(tell: (message: GuestMessage) => void, listeners
     hear(controls?: ShadowRoot) {
       asked = null;
       if (!controls) return;
-      known.add(controls.host);
-      controls.addEventListener('focusin', ({ target }) => listen(target as Element));
-      listen(controls.activeElement);
+      known.set(controls.host, controls);
+      listenIn(controls);
     },
   };
   Object.assign(globalThis, { playerKeys });

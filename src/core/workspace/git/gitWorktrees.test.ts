@@ -35,7 +35,7 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
     mkdir sub/node_modules .venv; touch sub/node_modules/x .venv/python; echo "*" >.venv/.gitignore
     ln -s ../node_modules
     mkdir -p .orvanteel/mcp-outputs/orvanteel-browser; cd .orvanteel/mcp-outputs
-    echo "*" >.gitignore; touch orvanteel-browser/page.png`);
+    echo "*" >.gitignore; touch orvanteel-browser/browser_take_screenshot-2027-01-02T10-00-00-000Z.png`);
   sh(`
     git init -q ../source; cd ../source; touch file; git add .; git commit -qm one; git tag v1
     for name in a b; do git clone -q . ../clones/$name; done
@@ -49,10 +49,8 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
     ['touch new', 'rm new'],
     ['touch .env', 'rm .env'],
     // Of the agent's pictures only those of web pages can be made again.
-    [
-      'mkdir .orvanteel/mcp-outputs/x; touch .orvanteel/mcp-outputs/x/a.png',
-      'rm -r .orvanteel/mcp-outputs/x',
-    ],
+    ['cd .orvanteel/mcp-outputs; mkdir x; touch x/a.png', 'rm -r .orvanteel/mcp-outputs/x'],
+    ['touch .orvanteel/mcp-outputs/orvanteel-browser/own.png', 'rm .orvanteel/mcp-outputs/*/own.png'],
     // A folder that git tracks isn't made again as a whole.
     ['touch build/.env', 'rm build/.env'],
     ...['assume-unchanged', 'skip-worktree'].map(flag => [

@@ -12,6 +12,9 @@ import { runGit } from '../runGit.ts';
 
 /** Folders that tools make anew. */
 const REMADE_FOLDERS = new Set([...GENERATED_FOLDERS, 'target', '.venv', '__pycache__']);
+/** What the agent’s tools have drawn. */
+const PICTURES = '.orvanteel/mcp-outputs';
+const SCREENSHOT = /^browser_take_screenshot-[\dTZ-]+\.\w+$/;
 /** The list of all files of a very large repository. */
 const MAX_LISTING = 512 * 1024 * 1024;
 const SUBMODULE = '160000';
@@ -94,8 +97,10 @@ async function isRemade(
   isWhollyIgnored: (path: string) => Promise<boolean>,
 ): Promise<boolean> {
   const name = basename(path);
-  // Pictures of web pages that the agent has looked at. What other tools have drawn may be nowhere else.
-  if (/^\.orvanteel\/mcp-outputs\/(\.gitignore$|orvanteel-browser\/)/.test(path)) return true;
+  if (path === `${PICTURES}/.gitignore`) return true;
+  // The agent can look at a web page again. What others have drawn or put there may be nowhere else.
+  if (path === `${PICTURES}/orvanteel-browser/`)
+    return (await readdir(join(folder, path))).every(picture => SCREENSHOT.test(picture));
   // Python's tools leave the second in each project that they install.
   if (name === '.DS_Store' || name.endsWith('.egg-info')) return true;
   if (REMADE_FOLDERS.has(name)) {

@@ -26,8 +26,12 @@ export function transcriptSelectionQuote(
   if (!row.contains(range.endContainer)) {
     const others = range.cloneRange();
     others.setStartAfter(row);
-    if (others.toString()) return null;
-    range.setEndAfter(row.lastChild!);
+    // A message that was out of view begins with a line for screen readers, which nobody can select.
+    const unseen = rowOf(range.endContainer)?.querySelector(':scope > .sr-only')?.textContent;
+    if (!['', unseen].includes(others.toString())) return null;
+    // Its buttons stand behind the text, in an element of their own.
+    const textElement = [...row.children].find(child => child.contains(range.startContainer));
+    range.setEndAfter(textElement ?? row.lastChild!);
   }
   const { messageKey = '', messageType = '' } = row.dataset;
   const messageId = messageKey.startsWith(KEY_PREFIX) ? messageKey.slice(KEY_PREFIX.length) : '';

@@ -49,7 +49,7 @@ export interface GatewayAuth {
 
 /** Body of `POST /api/chat/stream` and `POST /api/chat/summarize`, which is answered with `{ summary }`. */
 export interface ChatRequest {
-  /** At the end may also stand the result of a tool that the model wanted to be told of with `notify`. */
+  /** What the model wanted to be told of with `notify` stands there as a call of `await_shell_task` that the application has added. */
   messages: Message[];
   context: ChatContext;
   /** Its `value`, and behind it the options that were chosen: `cedar?effort=high`. */
@@ -73,6 +73,7 @@ export interface ToolArguments {
   grep: {
     pattern: string;
     path?: string;
+    paths?: string[];
     output_mode?: 'content' | 'files_with_matches' | 'count';
     glob?: string;
     type?: string;
@@ -148,9 +149,10 @@ interface ToolStep {
  * The order is `session`, then `token`, `tool_request` and others, and `complete`, `limit` or `error` at the end. A request
  * is answered with a `ToolResult` before anything behind it is read. Whoever presses Stop closes the connection.
  *
- * The service keeps nothing: of calls and results, the next `messages` have only what `history_append` or `history_replace`
- * has told. Tell the message with the calls before requesting them, and each result at once. The service also sums up what
- * has become too long for its model, and lets that change nothing while `mode` is `ask` or `plan`.
+ * The service keeps nothing: of a reply's calls and results, the next `messages` have what `history_append` or
+ * `history_replace` has told, and only after Stop or an error also what else was done. Tell the message with the calls before
+ * requesting them, and each result at once. The service also sums up what has become too long for its model, and lets that
+ * change nothing while `mode` is `ask` or `plan`.
  */
 export interface StreamEvents {
   session: { sessionId: string };

@@ -62,7 +62,7 @@ function guardCredentials(container: CredentialsContainer) {
   for (const name of ['get', 'create'] as const) {
     container[name] = new Proxy(container[name], {
       apply(ask, self, [options, ...more]: [CredentialRequestOptions?, ...unknown[]]) {
-        // Read once, and the browser gets just that: a page may have another word for it.
+        // With a field of its own, also an empty one, the browser doesn't ask the page for this word again, and get another.
         const asked = { ...options, mediation: options?.mediation };
         if (asked.mediation === 'conditional' || asked.mediation === 'silent')
           return apply(ask, self, [asked, ...more]);

@@ -28,7 +28,7 @@ export async function withApprovedPlan(
   const isKnown = path === known?.path;
   // Without its file only the text is left that the user has seen.
   const markdown = file?.content ?? trimmedText(plan?.markdown);
-  if (!markdown.trim() || (isKnown && markdown.trim() === known.markdown)) return text;
+  if (isKnown && ['', known.markdown].includes(markdown.trim())) return text;
   const remark = isKnown ? 'I have changed the plan since you wrote it' : `I mean the plan ${path}`;
   if (file?.truncated) return `${text}\n\n${remark}: read ${path} first.`;
   return `${text}\n\n${remark}. This is what ${path} says now:\n\n${markdown}`;

@@ -791,6 +791,8 @@ test('the model reads the plan that was approved, whichever came after it, and a
   const oak = { path: 'oak.md', markdown: 'Use oak.' };
   expect(await approve(oak)).toMatch(/I mean the plan oak\.md\.[^]*Use old oak\.$/);
   expect(await approve(oak, [{ role: 'user', text: 'Plan it' }])).toMatch(/Use old oak\.$/);
+  await writeFile(join(workspaceRoot, 'oak.md'), '');
+  expect(await approve(oak)).toMatch(/I mean the plan oak\.md\./);
   // Its file has been deleted.
   expect(await approve({ path: 'steel.md', markdown: 'Use steel.' })).toBe(PLAN_APPROVED_MESSAGE);
   await rm(join(workspaceRoot, 'oak.md'));

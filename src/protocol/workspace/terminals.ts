@@ -43,10 +43,8 @@ interface Part {
   output: string;
 }
 
-/** Wrapping thousands of lines anew for another size takes as long as a frame. */
-const MANY_PARTS = 20;
-/** A program that fills the screen prints so much anew for each size while a splitter is dragged. */
-const SCREEN_CHARS = 10_000;
+/** For each more, thousands of lines have to be wrapped anew. */
+const MOST_SIZES = 10;
 
 /** Each part in the size for which it was printed, or a line that is drawn again and again would be there each time. */
 export function readKeptOutput(terminal: OutputReader, kept: string, done: () => void) {
@@ -58,8 +56,10 @@ export function readKeptOutput(terminal: OutputReader, kept: string, done: () =>
     const [columns, rows] = marked[index]!.split(';').map(Number);
     parts.push({ columns: columns!, rows: rows!, output: marked[index + 1]! });
   }
-  parts = joinToNext(parts, staysInRow);
-  if (parts.length > MANY_PARTS) parts = joinToNext(parts, ({ output }) => output.length < SCREEN_CHARS);
+  parts = joinRedrawn(parts);
+  const early = parts.splice(0, parts.length - MOST_SIZES);
+  if (early.length > 0)
+    parts.unshift({ ...parts.at(-1)!, output: early.map(({ output }) => output).join('') });
   for (const { columns, rows, output } of parts) {
     terminal.write('', () => terminal.resize(columns, rows));
     terminal.write(output);
@@ -67,21 +67,18 @@ export function readKeptOutput(terminal: OutputReader, kept: string, done: () =>
   terminal.write('', done);
 }
 
-function joinToNext(parts: Part[], isJoined: (part: Part, next: Part) => boolean): Part[] {
+/** A shell draws its prompt anew for each size while a splitter is dragged. Drawn again and again in the last of them, it looks
+ *  the same, as long as it stays in its row. */
+function joinRedrawn(parts: Part[]): Part[] {
   const joined: Part[] = [];
   let before = '';
   for (const [index, part] of parts.entries()) {
     const next = parts[index + 1];
     before += part.output;
-    if (next && isJoined(part, next)) continue;
+    const leavesRow = /\n|\x1b(?:[78DEM]|\[[\d;?]*[^\d;?JKhlm])/.test(part.output);
+    if (next && !leavesRow && withoutControlSequences(part.output).length < next.columns) continue;
     joined.push({ ...part, output: before });
     before = '';
   }
   return joined;
-}
-
-/** As a shell's prompt that is drawn anew for each size: drawn again and again in the last of them, it looks the same. */
-function staysInRow({ output }: Part, next: Part) {
-  const leavesRow = /\n|\x1b(?:[78DEM]|\[[\d;?]*[^\d;?JKhlm])/;
-  return !leavesRow.test(output) && withoutControlSequences(output).length < next.columns;
 }

@@ -105,9 +105,9 @@ test('a prompt that a shell draws anew for each size takes away no line before i
 });
 
 test.each([
-  ['a shell has drawn its prompt anew', '\r\x1b[K\x1b[32mharbour\x1b[m$ '],
-  ['a program has filled the screen anew', '\x1b[H\x1b[2Jharbour\r\n'],
-])('a view that opens late passes through few of the sizes for which %s', (_, output) => {
+  ['a shell has drawn its prompt anew', '\r\x1b[K\x1b[32mharbour\x1b[m$ ', 2],
+  ['a program has filled the screen anew', '\x1b[H\x1b[2Jharbour\r\n', 11],
+])('a view that opens late passes through few of the sizes for which %s', (_, output, count) => {
   const kept = new KeptOutput({ columns: 100, rows: 12 });
   void kept.append('one\r\n'.repeat(5000));
   for (const columns of Array(60).keys()) {
@@ -120,5 +120,15 @@ test.each([
     String(kept),
     () => {},
   );
-  expect(sizes).toEqual([100, 40]);
+  expect(sizes).toHaveLength(count);
+  expect(sizes.at(-1)).toBe(40);
+});
+
+test('a program that fills the screen keeps its lines when the terminal has become narrower', async () => {
+  const kept = new KeptOutput({ columns: 20, rows: 4 });
+  void kept.append('\x1b[?1049h\x1b[Habcdefghijklmnopqrst\x1b[2;1Hsecond');
+  kept.resize({ columns: 12, rows: 4 });
+  const state = await stateAfter(String(kept));
+  expect(await stateAfter(state)).toBe(state);
+  expect(state).toContain('abcdefghijkl\r\nsecond');
 });

@@ -8,6 +8,7 @@ const BLOCK_CHARS = 50_000;
 
 /** A terminal's output, for views that open later. A program that fills the screen says only once that it does. */
 export class KeptOutput {
+  #size = '';
   /** Goes before what is printed next. */
   #newSize = '';
   /** Before the first block. */
@@ -35,7 +36,10 @@ export class KeptOutput {
   }
 
   resize({ columns, rows }: TerminalSize) {
-    this.#newSize = `${SIZE_MARK}${columns};${rows}${SIZE_MARK}`;
+    const size = `${SIZE_MARK}${columns};${rows}${SIZE_MARK}`;
+    // Each view tells its size when it opens.
+    if (size !== this.#size) this.#newSize = size;
+    this.#size = size;
   }
 
   toString(): string {

@@ -61,6 +61,13 @@ export class TerminalState {
     // Each screen has a region of its own, which a new size ends, too.
     terminal.buffer.onBufferChange(() => (this.#region = ''));
     terminal.onResize(() => (this.#region = ''));
+    // Its lines keep what stood beyond an edge that has moved, and the serialiser would write that, too.
+    const { alternate } = terminal.buffer;
+    const getLine = alternate.getLine.bind(alternate);
+    alternate.getLine = row => {
+      const line = getLine(row);
+      return line && Object.create(line, { length: { value: terminal.cols } });
+    };
   }
 
   /** Resolves when the terminal has read it. */

@@ -19,8 +19,9 @@ export function listenInPlayers(tell: (message: GuestMessage) => void, listeners
     listen(controls.activeElement);
   };
   const onPlayer = (event: Event) => {
-    const [player] = event.composedPath();
-    if (!(player instanceof HTMLMediaElement)) return;
+    const player = event.composedPath()[0] as HTMLMediaElement;
+    // One from another frame is none of this frame's classes.
+    if (!['audio', 'video'].includes(player.localName)) return;
     const controls = known.get(player);
     // A page may have kept the event from its controls, or taken our listeners by writing its document anew.
     if (controls) return listenIn(controls);

@@ -14,7 +14,7 @@ import { runGit } from '../runGit.ts';
 const REMADE_FOLDERS = new Set([...GENERATED_FOLDERS, 'target', '.venv', '__pycache__']);
 /** What the agent’s tools have drawn. */
 const PICTURES = '.orvanteel/mcp-outputs';
-const SCREENSHOT = /^browser_take_screenshot-[\dTZ-]+\.\w+$/;
+const SCREENSHOT = /^browser_take_screenshot-[\dTZ-]+\.png$/;
 /** The list of all files of a very large repository. */
 const MAX_LISTING = 512 * 1024 * 1024;
 const SUBMODULE = '160000';

@@ -43,26 +43,27 @@ interface Part {
   output: string;
 }
 
-/** For each more, thousands of lines have to be wrapped anew. */
+/** For each more, thousands of lines have to be wrapped anew. What is shorter than these parts is shown in the present size. */
 const MOST_SIZES = 10;
 
 /** Each part in the size for which it was printed, or a line that is drawn again and again would be there each time. */
 export function readKeptOutput(terminal: OutputReader, kept: string, done: () => void) {
   const [first, ...marked] = kept.split(SIZE_MARK);
   terminal.write(first!);
-  let parts: Part[] = [];
+  const marks: Part[] = [];
   // From there on, sizes and what was printed for them take turns.
   for (let index = 0; index < marked.length; index += 2) {
     const [columns, rows] = marked[index]!.split(';').map(Number);
-    parts.push({ columns: columns!, rows: rows!, output: marked[index + 1]! });
+    marks.push({ columns: columns!, rows: rows!, output: marked[index + 1]! });
   }
-  parts = joinRedrawn(parts);
-  const early = parts.splice(0, parts.length - MOST_SIZES);
-  if (early.length > 0)
-    parts.unshift({ ...parts.at(-1)!, output: early.map(({ output }) => output).join('') });
-  for (const { columns, rows, output } of parts) {
+  const parts = joinRedrawn(marks);
+  const present = parts.at(-1);
+  const lengths = parts.map(({ output }) => output.length).sort((a, b) => b - a);
+  const tooShort = lengths[MOST_SIZES] ?? -1;
+  for (const part of parts) {
+    const { columns, rows } = part.output.length > tooShort ? part : present!;
     terminal.write('', () => terminal.resize(columns, rows));
-    terminal.write(output);
+    terminal.write(part.output);
   }
   terminal.write('', done);
 }

@@ -74,6 +74,10 @@ test('a line that was drawn again and again is there once, though the terminal h
   // A program can't set a size.
   void kept.append('started\0' + '20;5\0\r\n');
   for (const step of Array(20).keys()) void kept.append(`\r${step} ${'='.repeat(90)}`);
+  for (const step of Array(20).keys()) {
+    kept.resize({ columns: 99 - step, rows: 12 });
+    void kept.append('\r\n');
+  }
   kept.resize(size);
   void kept.append('\r\ndone');
   const state = await stateAfter(String(kept));
@@ -105,9 +109,9 @@ test('a prompt that a shell draws anew for each size takes away no line before i
 });
 
 test.each([
-  ['a shell has drawn its prompt anew', '\r\x1b[K\x1b[32mharbour\x1b[m$ ', 2],
-  ['a program has filled the screen anew', '\x1b[H\x1b[2Jharbour\r\n', 11],
-])('a view that opens late passes through few of the sizes for which %s', (_, output, count) => {
+  ['a shell has drawn its prompt anew', '\r\x1b[K\x1b[32mharbour\x1b[m$ '],
+  ['a program has filled the screen anew', '\x1b[H\x1b[2Jharbour\r\n'],
+])('a view that opens late passes through few of the sizes for which %s', (_, output) => {
   const kept = new KeptOutput({ columns: 100, rows: 12 });
   void kept.append('one\r\n'.repeat(5000));
   for (const columns of Array(60).keys()) {
@@ -116,12 +120,11 @@ test.each([
   }
   const sizes: number[] = [];
   readKeptOutput(
-    { write: (_, done) => done?.(), resize: columns => sizes.push(columns) },
+    { write: (_, done) => done?.(), resize: columns => columns !== sizes.at(-1) && sizes.push(columns) },
     String(kept),
     () => {},
   );
-  expect(sizes).toHaveLength(count);
-  expect(sizes.at(-1)).toBe(40);
+  expect(sizes).toEqual([100, 40]);
 });
 
 test('a program that fills the screen keeps its lines when the terminal has become narrower', async () => {

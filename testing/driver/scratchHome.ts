@@ -34,6 +34,8 @@ export async function environmentOfHome(home: string): Promise<NodeJS.ProcessEnv
     XDG_CACHE_HOME: inHome('.cache'),
     TMPDIR: inHome('tmp'),
     GIT_CONFIG_NOSYSTEM: '1',
+    // Tests write its commands, and another one may be this computer's.
+    SHELL: '/bin/bash',
     ORVANTEEL_DESKTOP_USER_DATA_DIR: inHome('user-data'),
   };
 }

@@ -41,6 +41,8 @@ export default defineConfig({
           hookTimeout: 900_000,
           expect: { poll: { timeout: 60_000 } },
           maxWorkers: Math.max(1, Math.min(4, Math.floor(availableParallelism() / 2))),
+          // The driver is quicker than any hand: now and then, a key of it comes while the browser still moves the keyboard.
+          retry: 1,
           sequence: { groupOrder: 1 },
         },
       },

@@ -20,6 +20,7 @@ export interface Message {
   reasoningItems?: unknown[];
   /** `data` is a data URL. */
   images?: { data: string; mimeType: string; name?: string }[];
+  /** `kind: 'conversation_summary'` marks a summary. Of messages with the role `system`, the application keeps only those. */
   meta?: { kind?: string; [key: string]: unknown };
 }
 
@@ -47,7 +48,8 @@ export interface GatewayAuth {
   accountLabel: string;
 }
 
-/** Body of `POST /api/chat/stream` and `POST /api/chat/summarize`, which is answered with `{ summary }`. */
+/** Body of `POST /api/chat/stream` and `POST /api/chat/summarize`, which is answered with `{ summary }`. All pictures of
+ *  the conversation are in it, so it can be many megabytes large. */
 export interface ChatRequest {
   /** What the model wanted to be told of with `notify` stands there as a call of `await_shell_task` that the application has added. */
   messages: Message[];
@@ -109,13 +111,14 @@ export interface ToolArguments {
     }[];
   };
   CreatePlan: { name: string; overview: string; plan: string; todos: { id: string; content: string }[] };
-  /** Descriptions of each server's tools lie in its `folderPath`. */
+  /** Each tool is described by a file in `tools`, in its server's `folderPath`. */
   CallMcpTool: { server: string; toolName: string; arguments: object };
   ListMcpResources: { server?: string };
   FetchMcpResource: { server: string; uri: string };
 }
 
-/** Body of `POST /api/tool-result/<session id>`. Of `read_file`, `result.images` are pictures, for `Message.images`. */
+/** Body of `POST /api/tool-result/<session id>`. It comes again if the answer to it was lost. Of `read_file`, `result.images` are
+ *  pictures, for `Message.images`. */
 export interface ToolResult {
   toolId: string;
   result?: unknown;
@@ -151,8 +154,14 @@ interface ToolStep {
  *
  * The service keeps nothing: of a reply's calls and results, the next `messages` have what `history_append` or
  * `history_replace` has told, and only after Stop or an error also what else was done. Tell the message with the calls before
- * requesting them, and each result at once. The service also sums up what has become too long for its model, and lets that
- * change nothing while `mode` is `ask` or `plan`.
+ * requesting them, and each result at once. While `mode` is `ask` or `plan`, keep the model from changing anything: the
+ * application runs each call.
+ *
+ * The service also sums up what has become too long for its model: `history_replace` with a summary, marked as such, in place of
+ * what it sums up. Without that mark, the user and the model lose what came before.
+ *
+ * Each event has to arrive at once. A proxy in between may gather them: nginx does, unless the answer has the header
+ * `X-Accel-Buffering: no`.
  */
 export interface StreamEvents {
   session: { sessionId: string };

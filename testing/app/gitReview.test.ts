@@ -42,6 +42,22 @@ test('a commit takes what was staged, and a discarded file is as it was', async 
   await expect.poll(() => app.evaluate(() => document.activeElement!.textContent)).toBe('c.ts');
 });
 
+test('changed words can be read in dark high contrast', async () => {
+  const { app, show, root } = await openReview({ 'a.ts': 'let a = 1;\n' });
+  writeFileSync(join(root, 'a.ts'), 'let a = 2;\n');
+  const features = [
+    { name: 'forced-colors', value: 'active' },
+    { name: 'prefers-color-scheme', value: 'dark' },
+  ];
+  await app.session.send('Emulation.setEmulatedMedia', { features });
+  await show();
+  const colours = () =>
+    app.evaluate(() =>
+      [...document.querySelectorAll('.diff-word')].map(word => getComputedStyle(word).color),
+    );
+  await expect.poll(colours).toEqual(['rgb(255, 255, 255)', 'rgb(255, 255, 255)']);
+});
+
 test('files that are staged in a row are all in the commit that follows at once', async () => {
   const { app, show, sh } = await openReview({ a: '1\n', b: '1\n', c: '1\n', d: '1\n' });
   sh('for file in a b c d; do echo 2 > $file; done');

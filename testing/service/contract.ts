@@ -20,7 +20,7 @@ export interface Message {
   reasoningItems?: unknown[];
   /** `data` is a data URL. */
   images?: { data: string; mimeType: string; name?: string }[];
-  /** `kind: 'conversation_summary'` marks a summary. Of messages with the role `system`, the application keeps only those. */
+  /** A summary has the role `system` and `kind: 'conversation_summary'`. The application keeps no other message of that role. */
   meta?: { kind?: string; [key: string]: unknown };
 }
 
@@ -157,8 +157,8 @@ interface ToolStep {
  * requesting them, and each result at once. While `mode` is `ask` or `plan`, keep the model from changing anything: the
  * application runs each call.
  *
- * The service also sums up what has become too long for its model: `history_replace` with a summary, marked as such, in place of
- * what it sums up. Without that mark, the user and the model lose what came before.
+ * The service also sums up what has become too long for its model: `history_replace` with the whole history, in which a summary
+ * stands for what it sums up. Without its role and `kind`, the user and the model lose what came before.
  *
  * Each event has to arrive at once. A proxy in between may gather them: nginx does, unless the answer has the header
  * `X-Accel-Buffering: no`.
@@ -180,6 +180,7 @@ export interface StreamEvents {
     lines: unknown[];
   };
   usage: { usage: Usage; model: string };
+  /** The summary, once it is there. What comes before that is told with `status`. */
   summary: { text: string; loading: boolean; reason: string; model: string };
   status: { message: string };
   complete: {

@@ -221,6 +221,41 @@ test.each([
   expect(sh('git rev-parse HEAD; git branch --show-current')).toBe(before);
 });
 
+test.each(['merge', 'rebase'] as const)('a %s also ends when a submodule has changes', async operation => {
+  const { root, sh } = await repositoryWith({ a: '1\n', b: '1\n' });
+  sh(`
+    git -c protocol.file.allow=always submodule --quiet add ../project nested; git commit -qm Nested
+    git switch -qc theirs; echo theirs | tee a new; git add .; git commit -qm Theirs
+    git switch -q main; echo ours > a; git commit -qam Ours; echo mine | tee b nested/a; git config submodule.recurse true`);
+  const before = sh('git rev-parse HEAD; git branch --show-current');
+  sh(`git ${operation} --autostash theirs > /dev/null 2>&1 || true`);
+  const { entries } = await getGitChanges(root);
+  const paths = entries.map(entry => entry.relativePath);
+  const discard = () => discardGitChanges(root, [...paths, 'b'], { ending: operation });
+  await expect(discard()).rejects.toThrow('“nested” is a repository of its own');
+  // Else the next commit would be the merge without their file.
+  expect((await getGitChanges(root)).operation).toBeUndefined();
+  expect(sh('git rev-parse HEAD; git branch --show-current')).toBe(before);
+  // What git had set aside is back, and a second press must not take it.
+  await expect(discard()).rejects.toThrow('Nothing was discarded');
+  expect(sh('git status --short --ignore-submodules; cat b nested/a')).toBe(' M b\nmine\nmine\n');
+});
+
+test('a merge that git could not end at once ends with the next press, when no changes are left', async () => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  sh(`
+    git switch -qc theirs; echo theirs | tee a new; git add .; git commit -qm Theirs
+    git switch -q main; echo ours > a; git commit -qam Ours; git merge -q theirs > /dev/null || true
+    printf '#!/bin/sh\n[ -e .git/first ] && touch .git/index.lock; touch .git/first' > .git/hooks/post-index-change
+    chmod +x .git/hooks/post-index-change`);
+  const discard = () => discardGitChanges(root, ['a', 'new'], { ending: 'merge' });
+  // Another git is at work once the files are back.
+  await expect(discard()).rejects.toThrow('index.lock');
+  sh('rm .git/index.lock .git/hooks/post-index-change');
+  expect(await getGitChanges(root)).toMatchObject({ operation: 'merge', entries: [] });
+  expect((await discard()).operation).toBeUndefined();
+});
+
 test.each([
   ['cherry-pick', 'theirs~2..theirs'],
   ['revert', 'HEAD HEAD~2'],

@@ -58,6 +58,9 @@ async function discard(
 ): Promise<GitChangesSnapshot> {
   const changes = await getGitChanges(workspaceRoot, { hasCounts: false });
   if (!changes.isRepository) throw new Error(NO_REPOSITORY);
+  // With its end, git brings back what it had set aside for it, and nobody has agreed to lose that.
+  if (ending && ending !== changes.operation)
+    throw new Error(`Nothing was discarded, as the ${ending} has already ended.`);
   const [requested, takenOut] = [new Set(relativePaths), new Set(takenOutPaths)];
   const nested = nestedRepositories(changes.entries);
   const chosen = changes.entries.filter(
@@ -66,7 +69,8 @@ async function discard(
       !nested.has(entry.relativePath) &&
       (scope !== 'unstaged' || entry.unstaged),
   );
-  if (chosen.length === 0) return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
+  // Where git couldn't end the operation the last time, all changes may be gone already.
+  if (chosen.length === 0 && !ending) return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
   const selected = [...new Set([...chosen, ...findDeletedByMove(chosen, changes.entries)])];
 
   const root = changes.repositoryRoot!;
@@ -86,9 +90,8 @@ async function discard(
   );
   const renamed = [...respelled].filter(([path]) => restored.has(path));
   const fromCommit = [...restored].filter(path => !keepingIndex.has(path)).map(toGitPath);
-  const isEnding = ending !== undefined && ending === changes.operation;
   const inIndex = [...fromCommit, ...onlyInIndex.map(toGitPath)];
-  if (isEnding) await checkNothingElseEnds(root, ending, new Set(fromCommit), new Set(inIndex));
+  if (ending) await checkNothingElseEnds(root, ending, new Set(fromCommit), new Set(inIndex));
 
   const records = (await IndexRecords.ofTree(root)).only(inIndex);
   const isNew = (path: string) => records.isInTree(toGitPath(path)) === false;
@@ -113,12 +116,15 @@ async function discard(
     .map(entry => entry.relativePath);
   await Promise.all([...added, ...untracked].map(path => deleteFile(workspaceRoot, path)));
   for (const folder of new Set(added.map(path => dirname(path)))) await deleteEmpty(workspaceRoot, folder);
-  await checkOutSubmodules(workspaceRoot, root, prefix, existing);
-  if (isEnding) {
+  if (ending) {
     // Of several picked commits, those before this one are done, perhaps with conflicts that were resolved by hand.
     const end = ending === 'cherry-pick' || ending === 'revert' ? '--quit' : '--abort';
-    throwIfFailed(await runGit(root, [ending, end], 'change'), `Failed to end the ${ending}.`);
+    // Git would also discard what was edited in submodules, if the settings say so.
+    const args = ['-c', 'submodule.recurse=false', ending, end];
+    throwIfFailed(await runGit(root, args, 'change'), `Failed to end the ${ending}.`);
   }
+  // Last, as some may have to stay: the index no longer has the work of the others, and the next commit would lose it.
+  await checkOutSubmodules(workspaceRoot, root, prefix, existing);
   return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
 }
 

@@ -182,6 +182,23 @@ test('publishes to where a plain push would go, once there is something', async 
   expect(await upstream()).toBe('fork/other');
 });
 
+test.each([
+  '',
+  'git config --add remote.origin.fetch "+refs/tags/*:refs/tags/*"',
+  'git config remote.origin.fetch "+refs/*:refs/*"',
+  'git config fetch.pruneTags true',
+])('a fetch forgets branches that are gone, and nothing of the user’s own after “%s”', async setting => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  sh(`
+    git init -q --bare ../remote; git remote add origin ../remote; git push -q origin main main:gone
+    git -C ../remote branch -qD gone; git switch -qc own; git tag v1; echo mine > a; git stash -q; ${setting}`);
+  const own = 'git for-each-ref refs/heads refs/tags refs/stash';
+  const before = sh(own);
+  expect(await syncGitBranch(root, 'fetch')).toMatchObject({ ok: true });
+  expect(sh(own)).toBe(before);
+  if (!setting) expect(sh('git branch --remotes')).toBe('  origin/main\n');
+});
+
 test('a pull brings submodules along as the user has set it, and says what to do when both sides have gone on', async () => {
   const { root, sh } = await repositoryWith({ 'a.txt': '1\n' });
   sh(`

@@ -38,7 +38,18 @@ function startSync(
   if (action === 'pull') return pull(root, branch, signal);
   if (action === 'publish') return publish(root, branch, signal);
   if (action === 'push') return push(root, branch, signal);
-  return runGit(root, ['fetch', '--prune'], 'sync', { signal });
+  return fetch(root, signal);
+}
+
+/** Also forgets the branches that are gone there. Where the settings have more fetched than those, that would delete the user's
+ *  own tags, branches and stashes, so git does only what they say. */
+async function fetch(root: string, signal?: AbortSignal): Promise<GitRunResult> {
+  const names = String.raw`^(remote\..*\.fetch|(fetch|remote\..*)\.prunetags)$`;
+  const settings = (await runGit(root, ['config', '--get-regexp', names])).stdout.split('\n').filter(Boolean);
+  // What begins with "^" is left out.
+  const prunes =
+    settings.length > 0 && settings.every(setting => /:refs\/remotes\/| \^| false$/.test(setting));
+  return runGit(root, ['fetch', ...(prunes ? ['--prune'] : [])], 'sync', { signal });
 }
 
 function syncError(

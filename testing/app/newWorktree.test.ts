@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { dirname, join } from 'node:path';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { appForTest } from '../appForTest.ts';
 import type { RunningApp } from '../driver.ts';
@@ -32,7 +32,10 @@ test.each([
   if (ending === 'is asked to quit') expect(sh('git worktree list').trim().split('\n')).toHaveLength(1);
 });
 
-test('“Local” leads back into the project, also when that is a folder inside its repository', async () => {
+test.each([
+  ['is a folder inside its repository', 'cd ..; git init -qb main; git add harbour'],
+  ['has its history elsewhere', 'git init -qb main --separate-git-dir ../store; git add .'],
+])('“Local” leads back into the project, also when that %s', async (_, begin) => {
   const { url: backendUrl } = await serviceForTest();
   const app = await appForTest({ backendUrl });
   const project = await openProject(app, 'harbour', { 'README.md': '# Harbour' });
@@ -41,10 +44,10 @@ test('“Local” leads back into the project, also when that is a folder inside
     '/bin/sh',
     [
       '-ec',
-      `git init -qb main && git add harbour && git -c user.name=Ada -c user.email=ada@example.com commit -qm Start
+      `${begin}; git -c user.name=Ada -c user.email=ada@example.com commit -qm Start
       git worktree add -q ${worktree}`,
     ],
-    { cwd: dirname(project) },
+    { cwd: project },
   );
   await app.evaluate(() => location.reload());
   await app.click('button', /Local/);

@@ -111,7 +111,7 @@ export function workspaceRequests(
       return fileSearch.listPaths(root);
     },
 
-    listGitWorktrees: input => listGitWorktrees(rootOf(input)),
+    listGitWorktrees: input => listGitWorktrees(rootOf(input), pathOf(input.projectRoot) || undefined),
     getGitChanges: input => getGitChanges(rootOf(input)),
     getGitFileDiff: input => {
       const scope = ['staged', 'unstaged'].includes(input.scope) ? input.scope : 'uncommitted';

@@ -273,7 +273,7 @@ export interface WorkspaceRequests {
   openPath(input: InWorkspace<{ relativePath?: string; reveal?: boolean }>): Promise<DoneOrError>;
   watchWorkspace(input: InWorkspace): Promise<{ watchId: string }>;
   unwatchWorkspace(input: { watchId: string }): Promise<{ ok: true }>;
-  listGitWorktrees(input: InWorkspace): Promise<GitWorktree[]>;
+  listGitWorktrees(input: InWorkspace<{ projectRoot?: string }>): Promise<GitWorktree[]>;
   getGitChanges(input: InWorkspace): Promise<GitChangesSnapshot>;
   getGitFileDiff(input: WorkspacePath & { scope: GitDiffScope; previousPath?: string }): Promise<GitFileDiff>;
   initializeGitRepository(input: InWorkspace): Promise<GitChangesSnapshot>;

@@ -96,6 +96,31 @@ test('makes a worktree on a new branch, and removes it only when nothing is lost
 });
 
 test.each([
+  ['a submodule', 'git -c protocol.file.allow=always submodule --quiet add ../project own'],
+  ['a repository that lies apart from its files', 'git clone -q --separate-git-dir=../store . own'],
+  [
+    'a folder that is linked to its repository',
+    'git clone -q . own; mv own/.git ../store; ln -s ../../store own/.git',
+  ],
+  [
+    'a worktree of a bare repository',
+    `git clone -q --bare . ../store; for name in another own; do git -C ../store worktree add -q -b $name $PWD/$name; done`,
+  ],
+])('in %s, the project’s own worktree comes first, also seen from another', async (_, make) => {
+  const { root, sh } = await repositoryWith({ a: '1\n' });
+  sh(make);
+  const project = join(root, 'own');
+  const { workspaceRoot, branch } = await createGeneratedGitWorktree(project, 'main');
+  const before = await listGitWorktrees(project);
+  expect(before[0]).toMatchObject({ path: project, current: true });
+  const [own, ...others] = await listGitWorktrees(workspaceRoot, project);
+  expect(own).toEqual({ ...before[0], current: false });
+  expect(others).toContainEqual(expect.objectContaining({ path: workspaceRoot, branch, current: true }));
+  expect(await removeUnusedManagedGitWorktree(project, workspaceRoot)).toBe(true);
+  expect(await listGitWorktrees(project)).toEqual(before.filter(({ path }) => path !== workspaceRoot));
+});
+
+test.each([
   ['with its branch', '', 'work'],
   ['when its branch was deleted after merging', 'git merge -q work; git branch -d work', 'work'],
   ['when its branch is checked out elsewhere', 'git switch -q work', ''],

@@ -24,9 +24,9 @@ const REMOVED = '.removed';
 const NO_COMMIT = /^0+$/;
 const BYTE_BY_ESCAPE: Record<string, number> = { a: 7, b: 8, t: 9, n: 10, v: 11, f: 12, r: 13 };
 
-/** The main one comes first; none outside of a repository. */
-export async function listGitWorktrees(folder: string): Promise<GitWorktree[]> {
-  const worktrees = await readWorktrees(folder);
+/** The main one comes first, or the project's own where that has no files; none outside of a repository. */
+export async function listGitWorktrees(folder: string, projectRoot = folder): Promise<GitWorktree[]> {
+  const worktrees = await readWorktrees(folder, projectRoot);
   const isBroken = await Promise.all(worktrees.map(isBrokenOff));
   for (const { path } of worktrees.filter((_, index) => isBroken[index]))
     await runGit(folder, ['worktree', 'remove', '--force', '--force', path], 'change');
@@ -47,11 +47,11 @@ async function isBrokenOff({ path, branch, head, locked }: ReadWorktree): Promis
 }
 
 interface ReadWorktree extends GitWorktree {
-  /** Its folder is gone, though git still counts with it. */
+  /** It has no files: the repository is bare, or the folder is gone, though git still counts with it. */
   isGone: boolean;
 }
 
-async function readWorktrees(folder: string): Promise<ReadWorktree[]> {
+async function readWorktrees(folder: string, projectRoot = folder): Promise<ReadWorktree[]> {
   const top = await runGit(folder, ['rev-parse', '--show-toplevel']);
   if (top.code !== 0) return [];
   let listing = await runGit(folder, ['worktree', 'list', '--porcelain', '-z']);
@@ -71,7 +71,7 @@ async function readWorktrees(folder: string): Promise<ReadWorktree[]> {
       fields.find(field => field.startsWith(`${name} `))?.slice(name.length + 1) ?? '';
     const listed = valueOf('worktree');
     const path = isQuoted && listed.startsWith('"') ? decodeGitQuotedPath(listed) : listed;
-    if (!path || fields.includes('bare')) return [];
+    if (!path) return [];
     const branch = valueOf('branch').replace(/^refs\/heads\//, '');
     return {
       path,
@@ -79,16 +79,24 @@ async function readWorktrees(folder: string): Promise<ReadWorktree[]> {
       head: valueOf('HEAD'),
       detached: !branch || fields.includes('detached'),
       locked: fields.some(field => field.startsWith('locked')),
-      isGone: fields.some(field => field.startsWith('prunable')),
+      isGone: fields.some(field => field === 'bare' || field.startsWith('prunable')),
     };
   });
-  return Promise.all(
+  const found = await Promise.all(
     worktrees.map(async worktree => {
       // Git names it as it was made, also after a whole home was moved and a link left in its place.
       const path = await findRealPath(worktree.path);
       return { ...worktree, path, current: sameWorkspacePath(path, withoutLineEnd(top.stdout)) };
     }),
   );
+  const [main, ...linked] = found;
+  if (!main || (!main.isGone && (await exists(join(main.path, '.git'))))) return found;
+  // Git lists its own folder where that lies apart from the files, as a submodule's does, and may call it bare.
+  const project = await runGit(projectRoot, ['rev-parse', '--show-toplevel']);
+  const path = await findRealPath(withoutLineEnd((project.code === 0 ? project : top).stdout));
+  const own = linked.find(each => sameWorkspacePath(each.path, path));
+  const current = sameWorkspacePath(path, withoutLineEnd(top.stdout));
+  return [own ?? { ...main, path, current, isGone: false }, ...linked.filter(each => each !== own)];
 }
 
 /**

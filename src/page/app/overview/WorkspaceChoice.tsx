@@ -9,6 +9,7 @@ import { WorkspacePickers } from './WorkspacePickers.tsx';
 
 interface WorkspaceChoiceProps extends SwitchBranchProps {
   workspaceRoot: string;
+  projectRoot?: string;
   /** The next conversation begins in a new worktree, which starts from this branch. */
   newWorktreeBaseBranch?: string;
   onOpenWorktree(path: string, label: string): Promise<unknown>;
@@ -23,8 +24,8 @@ export function WorkspaceChoice(props: WorkspaceChoiceProps) {
 }
 
 function Choice(props: WorkspaceChoiceProps) {
-  const { workspaceRoot, busy, dirty, newWorktreeBaseBranch, onBranchChanged } = props;
-  const status = useWorkspaceStatus(workspaceRoot, { watched: false, waits: false });
+  const { workspaceRoot, projectRoot, busy, dirty, newWorktreeBaseBranch, onBranchChanged } = props;
+  const status = useWorkspaceStatus(workspaceRoot, { projectRoot, watched: false, waits: false });
   const menu = useWorkspaceMenu<'where' | 'branch'>(status);
   const { snapshot, worktrees, readError } = status;
   if (snapshot ? !snapshot.isRepository : readError) return null;

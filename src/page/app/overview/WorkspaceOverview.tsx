@@ -21,6 +21,7 @@ interface WorkspaceOverviewProps
       | 'onStopTask'
     > {
   workspaceRoot: string;
+  projectRoot?: string;
   /** The conversation in it is still on its way. */
   opening?: boolean;
 }
@@ -32,8 +33,8 @@ export function WorkspaceOverview(props: WorkspaceOverviewProps) {
 }
 
 function Overview(props: WorkspaceOverviewProps) {
-  const { workspaceRoot, busy, dirty, opening = false, onBranchChanged } = props;
-  const status = useWorkspaceStatus(workspaceRoot, { watched: true, waits: opening });
+  const { workspaceRoot, projectRoot, busy, dirty, opening = false, onBranchChanged } = props;
+  const status = useWorkspaceStatus(workspaceRoot, { projectRoot, watched: true, waits: opening });
   const menu = useWorkspaceMenu(status);
   const { snapshot, worktrees } = status;
   const { isRepository = false, branches = [], entries = [] } = snapshot ?? {};

@@ -7,6 +7,8 @@ import { workspaceErrorText } from './gitTexts.ts';
 export type WorkspaceState = ReturnType<typeof useWorkspaceStatus>;
 
 interface WorkspaceStatusOptions {
+  /** That the workspace belongs to. */
+  projectRoot?: string;
   watched: boolean;
   /** The first reading starts many processes, so it lets more urgent work go first. */
   waits: boolean;
@@ -14,7 +16,10 @@ interface WorkspaceStatusOptions {
 
 /** The state of the workspace's repository: read at first, when the window gets the focus, and, when `watched`, as
  *  files change. */
-export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: WorkspaceStatusOptions) {
+export function useWorkspaceStatus(
+  workspaceRoot: string,
+  { projectRoot, watched, waits }: WorkspaceStatusOptions,
+) {
   const [hasBegun, setHasBegun] = useState(!waits);
   if (!waits && !hasBegun) setHasBegun(true);
   const [snapshot, setSnapshot] = useState<GitChangesSnapshot | null>(null);
@@ -33,7 +38,7 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
         try {
           const answers = await Promise.all([
             orvanteelDesktop.getGitChanges({ workspaceRoot }),
-            orvanteelDesktop.listGitWorktrees({ workspaceRoot }),
+            orvanteelDesktop.listGitWorktrees({ workspaceRoot, projectRoot }),
           ]);
           if (isOutdated()) return;
           setSnapshot(answers[0]);
@@ -44,7 +49,7 @@ export function useWorkspaceStatus(workspaceRoot: string, { watched, waits }: Wo
           setReadError(workspaceErrorText(failure, 'Failed to read workspace status.'));
         }
       }),
-    [workspaceRoot, reading],
+    [workspaceRoot, projectRoot, reading],
   );
 
   useEffect(() => {

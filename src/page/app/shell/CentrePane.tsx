@@ -21,6 +21,7 @@ import {
   hasWorkspace,
   newWorktreeBaseBranch,
   selectedConversation,
+  selectedRepository,
   workspaceRoot,
 } from '../../state/data/selectors.ts';
 import { settledRows } from '../../state/data/shownRows.ts';
@@ -240,6 +241,7 @@ function Overview({ tasks, stop }: ReturnType<typeof useBackgroundTasks>) {
       opening={useApp(state => state.loadingSessionId !== '')}
       {...actions}
       workspaceRoot={useApp(workspaceRoot)}
+      projectRoot={useApp(state => selectedRepository(state)?.workspaceRoot)}
       busy={busy}
       dirty={useApp(hasUnsavedFiles)}
       remoteSessionId={useApp(state => state.currentConversation?.id)}

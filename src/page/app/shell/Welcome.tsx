@@ -51,7 +51,12 @@ export function Welcome() {
         <div className="welcome-tray">
           <ProjectSelector />
           {hasConversation && root && (
-            <WorkspaceChoice workspaceRoot={root} {...statusProps} {...workspaceActions} />
+            <WorkspaceChoice
+              workspaceRoot={root}
+              projectRoot={repository.workspaceRoot}
+              {...statusProps}
+              {...workspaceActions}
+            />
           )}
         </div>
       )}

@@ -246,6 +246,23 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
   expect(await focused()).toMatch(/^sidebar/);
 });
 
+test('in a low window a press does what it was on, and only then the message left by it is a single line', async () => {
+  const service = await serviceForTest();
+  const app = await sharedApp({ backendUrl: service.url });
+  await openProject(app, 'harbour');
+  const low = { width: 900, height: 440, deviceScaleFactor: 1, mobile: false };
+  await app.session.send('Emulation.setDeviceMetricsOverride', low);
+  service.turn({ status: 500, body: { error: 'Overloaded' } });
+  await sendMessage(app, 'Go on');
+  await app.click('button', 'Retry');
+  await app.waitFor('button', 'Copy reply');
+  const height = () =>
+    app.evaluate(() => document.querySelector<HTMLElement>('.chat-composer')!.offsetHeight);
+  const open = await height();
+  await app.click('log', 'Conversation');
+  expect(await height()).toBeLessThan(open);
+});
+
 test('in a narrow window the menu bar is about the panel that lies over the chat, which has all room for the files', async () => {
   const app = await sharedApp();
   await openProject(app, 'harbour', { 'tides.txt': 'High' });

@@ -21,7 +21,7 @@ const conversations = (app: RunningApp) =>
     ),
   );
 
-/** Where the first of these lies, whatever is over it. The browser counts anew when the window moves below the mouse. */
+/** Where the first of these lies, whatever is over it, with an unsteady hand: the browser counts anew then. */
 async function pressTwice(app: RunningApp, selector: string, moveWindow?: () => Promise<unknown>) {
   const place = await app.evaluate(selector => {
     const { x, y, width, height } = document.querySelector(selector)!.getBoundingClientRect();
@@ -29,11 +29,12 @@ async function pressTwice(app: RunningApp, selector: string, moveWindow?: () => 
   }, selector);
   const start = Date.now();
   for (const count of [1, 2]) {
-    const press = { ...place, clickCount: moveWindow ? 1 : count, timestamp: pressTime(start, count) };
+    const press = { ...place, clickCount: 1, timestamp: pressTime(start, count) };
     for (const type of ['mousePressed', 'mouseReleased'])
       await app.session.send('Input.dispatchMouseEvent', { type, ...press });
     await sleep(150);
     await moveWindow?.();
+    place.x += 6;
   }
 }
 

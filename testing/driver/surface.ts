@@ -34,6 +34,12 @@ const HAND_MS = 150;
 /** When the mouse was pressed for that time in a row, as the page hears it: a busy computer would make single clicks of them. */
 export const pressTime = (start: number, clickCount: number) => (start + HAND_MS * (clickCount - 1)) / 1000;
 
+/** Another click in the same place is the second half of a double click, unless it comes later, whatever was pressed between:
+ *  a press that closes something may end without a click. */
+const clicks: (Point & { at: number })[] = [];
+const isJustPressed = ({ x, y }: Point) =>
+  clicks.some(last => Date.now() - last.at < 500 && Math.hypot(x - last.x, y - last.y) < 12);
+
 /** Not there yet; worth another look until the time is up. */
 class NotYetError extends Error {}
 
@@ -118,6 +124,7 @@ export class Surface {
       await this.#mouse('mousePressed', point, press);
       await this.#mouse('mouseReleased', point, press);
     }
+    clicks.push({ ...point, at: Date.now() });
   }
 
   async hover(role: string, name?: Name, options: WaitOptions = {}): Promise<void> {
@@ -226,6 +233,7 @@ export class Surface {
       if (typeof place === 'string') throw new NotYetError(place);
       await this.#mouse('mouseMoved', place);
       if (!(await this.#callOn(element, isUnderMouse))) throw new NotYetError('it is not drawn yet');
+      if (isJustPressed(place)) throw new NotYetError('something was pressed there just now');
       return place as Point;
     });
   }

@@ -6,8 +6,8 @@ import { isGuest } from './textFields.ts';
 
 /** So long it takes to see what a press has changed. */
 export const NOTICING_MS = 500;
-/** So far the mouse may move between the two presses of what the browser counts as a double click. */
-const SAME_PLACE_PX = 2;
+/** So far a trembling hand moves between the two, and less than from one button to the next. */
+const SAME_PLACE_PX = 8;
 
 const PRESSED =
   'button, a, summary, [role="button"], [role="tab"], [role="treeitem"], [role="option"], label:has([type="radio"]), .cm-foldGutter, .cm-foldPlaceholder, [data-clickable], [data-steps]';
@@ -25,6 +25,8 @@ let last: { pressed: Element; event: MouseEvent; at: number } | null = null;
 let pressedAt = 0;
 /** Whether the mouse was pressed anew before anybody can have seen what that one has changed. */
 let isSoon = false;
+/** Whether that was in the same place. */
+let isThere = false;
 let covering: ReturnType<typeof setTimeout>;
 /** Whether the mouse was pressed on what has come into view unasked, and can't have been noticed. */
 let isUnnoticed = false;
@@ -44,17 +46,20 @@ export function pressOnce() {
 }
 
 function onPress(event: MouseEvent) {
-  const { type, target, detail, timeStamp } = event;
+  const { type, target, detail, button, timeStamp } = event;
   const pressed = target instanceof Element ? target.closest(PRESSED) : null;
   if (type === 'pointerdown') {
     isSoon = last !== null && timeStamp - last.at < NOTICING_MS;
+    isThere = isSoon && button === last!.event.button && isSamePlace(event);
     pressedAt = timeStamp;
     isUnnoticed = target instanceof Element && target.closest(UNNOTICED) !== null;
   }
   const meantTwice = type === 'dblclick' ? TAKES_DOUBLE_CLICK : STEPS;
-  const isHabit = isSoon && isSecond(event) && !(pressed === last!.pressed && pressed.matches(meantTwice));
+  // The browser counts the presses of a mouse only within 2 px, but those of a finger also farther apart.
+  const isSecond = isThere || (isSoon && detail > 1);
+  const isHabit = isSecond && !(pressed === last!.pressed && pressed.matches(meantTwice));
   // A key clicks, too.
-  if (isHabit || (isUnnoticed && !(type === 'click' && detail === 0))) {
+  if ((isHabit || isUnnoticed) && !(type === 'click' && detail === 0)) {
     event.preventDefault();
     event.stopImmediatePropagation();
     if (type === 'click') returnToGuest();
@@ -80,21 +85,6 @@ export function comesUnasked(panel: HTMLElement) {
 
 /** The page that filled the screen has just ended that, and may have brought the window's own × below the mouse. */
 export const isJustUncovered = () => document.body.dataset.unnoticed !== undefined;
-
-function isSecond(event: MouseEvent): boolean {
-  const { type, detail, button } = event;
-  // The browser counts from the next event on, and what closes by a press beside it hears of this one.
-  const isCounted = type !== 'pointerdown' && !(detail === 1 && hasWindowMoved(event));
-  return isCounted ? detail > 1 : button === last!.event.button && isSamePlace(event);
-}
-
-/** Below the mouse, as "Maximize" does: the browser counts anew then. */
-function hasWindowMoved({ screenX, screenY, clientX, clientY }: MouseEvent): boolean {
-  const { event } = last!;
-  return (
-    screenX - clientX !== event.screenX - event.clientX || screenY - clientY !== event.screenY - event.clientY
-  );
-}
 
 function isSamePlace({ screenX, screenY }: MouseEvent): boolean {
   const { event } = last!;

@@ -184,19 +184,24 @@ test('publishes to where a plain push would go, once there is something', async 
 
 test.each([
   '',
+  // Without an entry in .gitmodules.
+  'git init -q inner; git -C inner commit -q --allow-empty -m Inner; git add inner 2> /dev/null; git commit -qm Inner',
   'git config --add remote.origin.fetch "+refs/tags/*:refs/tags/*"',
   'git config remote.origin.fetch "+refs/*:refs/*"',
   'git config fetch.pruneTags true',
+  `git -c protocol.file.allow=always submodule --quiet add ../remote nested; git config fetch.recurseSubmodules true
+    cd nested; git tag v2; git config --add remote.origin.fetch "+refs/tags/*:refs/tags/*"`,
 ])('a fetch forgets branches that are gone, and nothing of the user’s own after “%s”', async setting => {
   const { root, sh } = await repositoryWith({ a: '1\n' });
   sh(`
     git init -q --bare ../remote; git remote add origin ../remote; git push -q origin main main:gone
     git -C ../remote branch -qD gone; git switch -qc own; git tag v1; echo mine > a; git stash -q; ${setting}`);
-  const own = 'git for-each-ref refs/heads refs/tags refs/stash';
+  const refs = 'git for-each-ref refs/heads refs/tags refs/stash';
+  const own = `${refs}; if [ -e nested ]; then git -C nested ${refs.slice(4)}; fi`;
   const before = sh(own);
   expect(await syncGitBranch(root, 'fetch')).toMatchObject({ ok: true });
   expect(sh(own)).toBe(before);
-  if (!setting) expect(sh('git branch --remotes')).toBe('  origin/main\n');
+  if (!setting.includes('config')) expect(sh('git branch --remotes')).toBe('  origin/main\n');
 });
 
 test('a pull brings submodules along as the user has set it, and says what to do when both sides have gone on', async () => {

@@ -1,3 +1,5 @@
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { GitActionResult, GitChangesSnapshot, GitSyncAction } from '../../../protocol/workspace/git.ts';
 import { withoutLineEnd } from '../../tools/consent/lookingGit.ts';
@@ -45,10 +47,18 @@ function startSync(
  *  own tags, branches and stashes, so git does only what they say. */
 async function fetch(root: string, signal?: AbortSignal): Promise<GitRunResult> {
   const names = String.raw`^(remote\..*\.fetch|(fetch|remote\..*)\.prunetags)$`;
-  const settings = (await runGit(root, ['config', '--get-regexp', names])).stdout.split('\n').filter(Boolean);
+  let settings = '';
+  // Git would do it in submodules, too, and in theirs.
+  const folders = [root];
+  for (const folder of folders) {
+    settings += (await runGit(folder, ['config', '--get-regexp', names])).stdout;
+    const submodules = [...(await findSubmodules(folder))].map(path => join(folder, path));
+    // An empty folder would stand for the repository around it.
+    folders.push(...submodules.filter(submodule => existsSync(join(submodule, '.git'))));
+  }
   // What begins with "^" is left out.
-  const prunes =
-    settings.length > 0 && settings.every(setting => /:refs\/remotes\/| \^| false$/.test(setting));
+  const isHarmless = (setting: string) => /:refs\/remotes\/| \^| (false|no|off|0)$/.test(setting);
+  const prunes = settings !== '' && settings.trimEnd().split('\n').every(isHarmless);
   return runGit(root, ['fetch', ...(prunes ? ['--prune'] : [])], 'sync', { signal });
 }
 

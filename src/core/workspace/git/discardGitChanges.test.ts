@@ -237,23 +237,18 @@ test.each(['merge', 'rebase'] as const)('a %s also ends when a submodule has cha
   expect((await getGitChanges(root)).operation).toBeUndefined();
   expect(sh('git rev-parse HEAD; git branch --show-current')).toBe(before);
   // What git had set aside is back, and a second press must not take it.
-  await expect(discard()).rejects.toThrow('Nothing was discarded');
+  await expect(discard()).rejects.toThrow('has ended or gone on');
   expect(sh('git status --short --ignore-submodules; cat b nested/a')).toBe(' M b\nmine\nmine\n');
 });
 
-test('a merge that git could not end at once ends with the next press, when no changes are left', async () => {
+test('a merge whose changes are gone by now stays, with what was resolved, and the user is told', async () => {
   const { root, sh } = await repositoryWith({ a: '1\n' });
   sh(`
-    git switch -qc theirs; echo theirs | tee a new; git add .; git commit -qm Theirs
+    git switch -qc theirs; echo theirs > a; git commit -qam Theirs
     git switch -q main; echo ours > a; git commit -qam Ours; git merge -q theirs > /dev/null || true
-    printf '#!/bin/sh\n[ -e .git/first ] && touch .git/index.lock; touch .git/first' > .git/hooks/post-index-change
-    chmod +x .git/hooks/post-index-change`);
-  const discard = () => discardGitChanges(root, ['a', 'new'], { ending: 'merge' });
-  // Another git is at work once the files are back.
-  await expect(discard()).rejects.toThrow('index.lock');
-  sh('rm .git/index.lock .git/hooks/post-index-change');
-  expect(await getGitChanges(root)).toMatchObject({ operation: 'merge', entries: [] });
-  expect((await discard()).operation).toBeUndefined();
+    git checkout --ours a 2> /dev/null; git add a`);
+  await expect(discardGitChanges(root, ['a'], { ending: 'merge' })).rejects.toThrow('gone already');
+  expect((await getGitChanges(root)).operation).toBe('merge');
 });
 
 test.each([

@@ -60,7 +60,7 @@ async function discard(
   if (!changes.isRepository) throw new Error(NO_REPOSITORY);
   // With its end, git brings back what it had set aside for it, and nobody has agreed to lose that.
   if (ending && ending !== changes.operation)
-    throw new Error(`Nothing was discarded, as the ${ending} has already ended.`);
+    throw new Error(`The ${ending} has ended or gone on since, so nothing was discarded now.`);
   const [requested, takenOut] = [new Set(relativePaths), new Set(takenOutPaths)];
   const nested = nestedRepositories(changes.entries);
   const chosen = changes.entries.filter(
@@ -69,8 +69,12 @@ async function discard(
       !nested.has(entry.relativePath) &&
       (scope !== 'unstaged' || entry.unstaged),
   );
-  // Where git couldn't end the operation the last time, all changes may be gone already.
-  if (chosen.length === 0 && !ending) return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
+  // Either git couldn't end it with them, or somebody has resolved the conflicts elsewhere since the question.
+  if (chosen.length === 0 && ending)
+    throw new Error(
+      `The changes are gone already, but not the ${ending}. Finish it or end it in a terminal.`,
+    );
+  if (chosen.length === 0) return getGitChanges(workspaceRoot, { hasCounts: !hasMore });
   const selected = [...new Set([...chosen, ...findDeletedByMove(chosen, changes.entries)])];
 
   const root = changes.repositoryRoot!;

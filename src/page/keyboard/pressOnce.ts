@@ -19,10 +19,10 @@ const TAKES_DOUBLE_CLICK = '[role="treeitem"]';
 /** Tabs stay where they are, whatever they show. */
 const UNNOTICED = '[data-unnoticed] > :not(.workbench-tabs)';
 
-/** The last press that did something, if that was on one of these. */
-let last: { pressed: Element; event: MouseEvent; at: number } | null = null;
-/** When the mouse was pressed, by the clock of the events. */
-let pressedAt = 0;
+/** The last press that did something, if that was on one of these. A trembling hand lets go beside where it began. */
+let last: { pressed: Element; start: MouseEvent } | null = null;
+/** How the present one began. */
+let start: MouseEvent;
 /** Whether the mouse was pressed anew before anybody can have seen what that one has changed. */
 let isSoon = false;
 /** Whether that was in the same place. */
@@ -49,9 +49,9 @@ function onPress(event: MouseEvent) {
   const { type, target, detail, button, timeStamp } = event;
   const pressed = target instanceof Element ? target.closest(PRESSED) : null;
   if (type === 'pointerdown') {
-    isSoon = last !== null && timeStamp - last.at < NOTICING_MS;
-    isThere = isSoon && button === last!.event.button && isSamePlace(event);
-    pressedAt = timeStamp;
+    isSoon = last !== null && timeStamp - last.start.timeStamp < NOTICING_MS;
+    isThere = isSoon && button === last!.start.button && isSamePlace(event);
+    start = event;
     isUnnoticed = target instanceof Element && target.closest(UNNOTICED) !== null;
   }
   const meantTwice = type === 'dblclick' ? TAKES_DOUBLE_CLICK : STEPS;
@@ -64,8 +64,8 @@ function onPress(event: MouseEvent) {
     event.stopImmediatePropagation();
     if (type === 'click') returnToGuest();
   } else if ((type === 'click' || type === 'auxclick') && detail > 0) {
-    last = pressed && { pressed, event, at: pressedAt };
-    coverGuests(pressedAt + NOTICING_MS - timeStamp);
+    last = pressed && { pressed, start };
+    coverGuests(start.timeStamp + NOTICING_MS - timeStamp);
   }
 }
 
@@ -87,15 +87,15 @@ export function comesUnasked(panel: HTMLElement) {
 export const isJustUncovered = () => document.body.dataset.unnoticed !== undefined;
 
 function isSamePlace({ screenX, screenY }: MouseEvent): boolean {
-  const { event } = last!;
-  return Math.max(Math.abs(screenX - event.screenX), Math.abs(screenY - event.screenY)) <= SAME_PLACE_PX;
+  const { start } = last!;
+  return Math.max(Math.abs(screenX - start.screenX), Math.abs(screenY - start.screenY)) <= SAME_PLACE_PX;
 }
 
 /** A web page that was below what is pressed would get the second press, and this page never hear of it. A finger doesn't
  *  move before it presses elsewhere, and would find all of the page covered. */
 function coverGuests(forMs: number) {
   clearTimeout(covering);
-  const hasFinger = (last?.event as PointerEvent | undefined)?.pointerType === 'touch';
+  const hasFinger = (last?.start as PointerEvent | undefined)?.pointerType === 'touch';
   document.documentElement.toggleAttribute('data-just-pressed', last !== null && !hasFinger);
   covering = setTimeout(uncoverGuests, forMs);
 }

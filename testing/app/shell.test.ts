@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
+import { join } from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { expect, test } from 'vitest';
 import { sharedApp } from '../appForTest.ts';
@@ -7,6 +8,7 @@ import type { OrvanteelTexts } from '../../src/protocol/bridge/desktopApi.ts';
 import type { RunningApp } from '../driver.ts';
 import { parseKeys } from '../driver/keys.ts';
 import { openProject, sendMessage } from '../openProject.ts';
+import { giveTimeForSecondPress } from '../secondPress.ts';
 import { serviceForTest } from '../service/forTests.ts';
 
 // In the application’s page.
@@ -249,18 +251,29 @@ test('in a narrow window the keyboard goes where its user was, and to what they 
 test('in a low window a press does what it was on, and only then the message left by it is a single line', async () => {
   const service = await serviceForTest();
   const app = await sharedApp({ backendUrl: service.url });
-  await openProject(app, 'harbour');
+  const root = await openProject(app, 'harbour');
   const low = { width: 900, height: 440, deviceScaleFactor: 1, mobile: false };
   await app.session.send('Emulation.setDeviceMetricsOverride', low);
   service.turn({ status: 500, body: { error: 'Overloaded' } });
   await sendMessage(app, 'Go on');
+  service.turn(async turn => {
+    await turn.tool('run_terminal_cmd', { command: 'touch made' });
+    await turn.say('Done.');
+    turn.reply();
+  });
   await app.click('button', 'Retry');
-  await app.waitFor('button', 'Copy reply');
+  await app.waitFor('button', 'Run');
   const height = () =>
     app.evaluate(() => document.querySelector<HTMLElement>('.chat-composer')!.offsetHeight);
   const open = await height();
+  await giveTimeForSecondPress(app);
   await app.click('log', 'Conversation');
   expect(await height()).toBeLessThan(open);
+  // Nobody can have seen yet which button lies below the mouse now.
+  await app.click('button', 'Run');
+  await app.evaluate(() => document.querySelector<HTMLElement>('.chat-card-actions button')!.click());
+  await app.waitFor('button', 'Copy reply');
+  expect(existsSync(join(root, 'made'))).toBe(false);
 });
 
 test('in a narrow window the menu bar is about the panel that lies over the chat, which has all room for the files', async () => {

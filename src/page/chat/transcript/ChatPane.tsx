@@ -1,5 +1,6 @@
 import type { Key, KeyboardEvent, ReactNode, RefObject } from 'react';
 import { isEditable } from '../../keyboard/textFields.ts';
+import { comesUnasked } from '../../keyboard/pressOnce.ts';
 import { isMacPlatform } from '../../keyboard/shortcutLabels.ts';
 import { useReturnToText } from '../../keyboard/useReturnToText.ts';
 import { ChatComposer, type ChatComposerProps } from '../composer/ChatComposer.tsx';
@@ -69,7 +70,16 @@ export function ChatPane(props: ChatPaneProps) {
           {error}
         </div>
       )}
-      <div className="webview-composer" inert={inert}>
+      <div
+        className="webview-composer"
+        inert={inert}
+        // In a low window its height waits until the mouse's button is up, and then another button may lie below the mouse.
+        onTransitionCancel={({ target, currentTarget }) => {
+          if (target !== currentTarget) return;
+          const answers = currentTarget.parentElement!.querySelectorAll<HTMLElement>('.chat-card-actions');
+          answers.forEach(comesUnasked);
+        }}
+      >
         <ChatComposer key={chatBoxKey} {...chatBoxProps} />
       </div>
     </>

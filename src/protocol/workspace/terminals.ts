@@ -44,7 +44,7 @@ interface Part {
 }
 
 /** For each more, thousands of lines have to be wrapped anew. What is shorter than these parts is shown in the present size. */
-const MOST_SIZES = 10;
+const MOST_SIZES = 30;
 
 /** Each part in the size for which it was printed, or a line that is drawn again and again would be there each time. */
 export function readKeptOutput(terminal: OutputReader, kept: string, done: () => void) {
@@ -68,18 +68,59 @@ export function readKeptOutput(terminal: OutputReader, kept: string, done: () =>
   terminal.write('', done);
 }
 
-/** A shell draws its prompt anew for each size while a splitter is dragged. Drawn again and again in the last of them, it looks
- *  the same, as long as it stays in its row. */
+/** Without anything that moves the cursor elsewhere. */
+const WORDS = /^[^\r\n\x1b]+$/;
+/** The way back to where something starts, and what is drawn anew from there. Some shells set a title and colours first. */
+const REDRAWN =
+  /^((?:\x1b(?:\[[\d;]*[Am]|\(B|\][^\x07\x1b]*\x07))*\r(?:\r|\x1b\[[\d;]*[AJKm])*(?<=[\rAJK]))([^]+)$/;
+
+/** While a splitter is dragged, a shell draws its prompt anew for each size, and words go on in their row: both need only the last
+ *  of these sizes. */
 function joinRedrawn(parts: Part[]): Part[] {
   const joined: Part[] = [];
-  let before = '';
   for (const [index, part] of parts.entries()) {
-    const next = parts[index + 1];
-    before += part.output;
-    const leavesRow = /\n|\x1b(?:[78DEM]|\[[\d;?]*[^\d;?JKhlm])/.test(part.output);
-    if (next && !leavesRow && withoutControlSequences(part.output).length < next.columns) continue;
-    joined.push({ ...part, output: before });
-    before = '';
+    const last = joined.at(-1);
+    const goesOn = WORDS.test(part.output) && WORDS.test(parts[index - 1]?.output ?? '');
+    const output = last && (goesOn ? last.output + part.output : drawnOnce(last, part.output));
+    if (output) joined.pop();
+    joined.push({ ...part, output: output ?? part.output });
   }
   return joined;
+}
+
+/** The second in place of the first, if it draws the same anew. A shell goes up as many rows as its prompt had in the size before, so
+ *  only the first way back is right: with the prompt not drawn in between, the next ones would take away lines above it. */
+function drawnOnce(first: Part, second: string): string | undefined {
+  const [, firstWayBack, before = ''] = REDRAWN.exec(first.output) ?? [];
+  const [, wayBack = '', drawn = ''] = REDRAWN.exec(second) ?? [];
+  const text = withoutBreaks(before);
+  if (!text || !withoutBreaks(drawn).startsWith(text)) return undefined;
+  // What starts further down are new lines that say the same.
+  const isInPlace =
+    rowsUp(wayBack) >= rowsDown(before, first.columns) && drawn.startsWith('\n') === before.startsWith('\n');
+  return isInPlace ? firstWayBack + drawn : undefined;
+}
+
+/** Take two columns. */
+const WIDE = /[\p{Emoji_Presentation}\p{Script=Han}\p{Script=Hangul}\u3000-\u30ff\uff01-\uff60]/gu;
+
+/** From where it starts to where it ends. */
+function rowsDown(output: string, columns: number): number {
+  const filled = output.replace(/\x1b\[(\d*)C/g, (_, count) =>
+    ' '.repeat(Math.min(Number(count || 1), columns)),
+  );
+  const pieces = withoutControlSequences(filled)
+    .replace(WIDE, '  ')
+    .split(/[\r\n]/);
+  const wrapped = pieces.reduce((rows, { length }) => rows + Math.max(0, Math.ceil(length / columns) - 1), 0);
+  return wrapped + output.split('\n').length - 1 - rowsUp(output);
+}
+
+function rowsUp(output: string): number {
+  return [...output.matchAll(/\x1b\[(\d*)A/g)].reduce((sum, [, rows]) => sum + Number(rows || 1), 0);
+}
+
+/** Shells add some where a prompt fills its row to the edge, and go to and fro for what stands at the right one. */
+function withoutBreaks(output: string) {
+  return output.replace(/\s+|\x1b\[\d*[ACDK]/g, '');
 }

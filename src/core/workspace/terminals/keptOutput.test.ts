@@ -94,18 +94,66 @@ test('a few words stay as they are when the terminal gets the same size again', 
   expect(await stateAfter(String(kept))).toBe(before);
 });
 
-test('a prompt that a shell draws anew for each size takes away no line before it', async () => {
-  const kept = new KeptOutput({ columns: 30, rows: 12 });
-  const prompt = `${'~'.repeat(40)}$ `;
-  void kept.append(`one\r\ntwo\r\nthree\r\n${prompt}`);
-  for (const columns of [31, 32, 33, 34]) {
-    kept.resize({ columns, rows: 12 });
-    // It takes two rows there.
-    void kept.append(`\r\x1b[K\x1b[A\x1b[K${prompt}`);
+test.each([
+  // Its cursor returns from the right edge.
+  ['wipes the old one first', '\r\x1b[K', '\r\x1b[A\x1b[K', (columns: number) => `\x1b[${columns}D`],
+  ['wipes what is left of it', '\x1b]0;harbour\x07\x1b[30m\x1b(B\x1b[m\r\r', '\x1b[A', () => '\x1b[J'],
+])(
+  'a prompt takes away no line before it when a shell draws it anew for each size and %s',
+  async (_, back, up, end) => {
+    const kept = new KeptOutput({ columns: 100, rows: 12 });
+    const prompt = `${'~'.repeat(54)}$ `;
+    for (const columns of [97, 98, 99, 100]) {
+      kept.resize({ columns, rows: 12 });
+      void kept.append('\r\x1b[Kpassed\r\n');
+    }
+    void kept.append(prompt);
+    let height = 1;
+    // A splitter is dragged there and back, and the prompt takes up to three rows.
+    for (const step of Array(160).keys()) {
+      const columns = 20 + Math.abs(80 - step);
+      kept.resize({ columns, rows: 12 });
+      void kept.append(`${back}${up.repeat(height - 1)}${prompt}${end(columns)}`);
+      height = Math.ceil(prompt.length / columns);
+    }
+    expect((await stateAfter(String(kept))).match(/passed|~\$/g)).toEqual([...Array(4).fill('passed'), '~$']);
+  },
+);
+
+test('words that go on in their row are all there, though the terminal had another size for each', async () => {
+  const kept = new KeptOutput({ columns: 40, rows: 12 });
+  for (const step of Array(60).keys()) {
+    kept.resize({ columns: 41 + step, rows: 12 });
+    void kept.append('word '.repeat((step % 3) + 1));
   }
-  kept.resize({ columns: 80, rows: 12 });
-  void kept.append(`\r\x1b[K${prompt}`);
-  expect((await stateAfter(String(kept))).match(/one|two|three/g)).toEqual(['one', 'two', 'three']);
+  expect((await stateAfter(String(kept))).match(/word/g)).toHaveLength(120);
+});
+
+const status = 'running '.repeat(14);
+
+test.each([
+  ['lines above a progress', 'running\r\n', '\x1b[A\r\x1b[K', 'passed\r\nrunning\r\n'],
+  ['lines above a progress of two rows', status, '\x1b[A\r\x1b[J', `passed\r\n${status}`],
+  ...[
+    ['', '~'.repeat(110)],
+    [', in wide letters', '海'.repeat(55)],
+    [', up to the edge', '~\x1b[99C~~~~~~~~'],
+  ].map(([how, prompt]) => [
+    `commands behind a prompt of two rows${how}`,
+    prompt!,
+    '\r\x1b[K\x1b[A\x1b[K',
+    `${prompt}passed\r\n${prompt}`,
+  ]),
+  ['lines that begin with a break', 'passed', '\r\x1b[K', 'passed\r\npassed'],
+])('equal %s are all there, though the terminal had another size for each', async (_, begin, back, next) => {
+  const kept = new KeptOutput({ columns: 100, rows: 12 });
+  void kept.append(begin);
+  for (const columns of [97, 98, 99, 100]) {
+    kept.resize({ columns, rows: 12 });
+    void kept.append(back + next);
+  }
+  const first = begin === 'passed' ? 1 : 0;
+  expect((await stateAfter(String(kept))).match(/passed/g)).toHaveLength(4 + first);
 });
 
 test.each([

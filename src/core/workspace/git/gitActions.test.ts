@@ -186,6 +186,9 @@ test.each([
   '',
   // Without an entry in .gitmodules.
   'git init -q inner; git -C inner commit -q --allow-empty -m Inner; git add inner 2> /dev/null; git commit -qm Inner',
+  // With its own repository gone.
+  `git init -q inner; git -C inner commit -q --allow-empty -m Inner; git add inner 2> /dev/null; git commit -qm Inner
+    rm -r inner/.git; echo "gitdir: /gone" > inner/.git`,
   'git config --add remote.origin.fetch "+refs/tags/*:refs/tags/*"',
   'git config remote.origin.fetch "+refs/*:refs/*"',
   'git config fetch.pruneTags true',

@@ -52,7 +52,9 @@ async function fetch(root: string, signal?: AbortSignal): Promise<GitRunResult> 
   const folders = [root];
   for (const folder of folders) {
     settings += (await runGit(folder, ['config', '--get-regexp', names])).stdout;
-    const submodules = [...(await findSubmodules(folder))].map(path => join(folder, path));
+    // Where git can't read what there is, it fetches nothing either.
+    const paths = await findSubmodules(folder).catch(() => []);
+    const submodules = [...paths].map(path => join(folder, path));
     // An empty folder would stand for the repository around it.
     folders.push(...submodules.filter(submodule => existsSync(join(submodule, '.git'))));
   }
